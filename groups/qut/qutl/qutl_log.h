@@ -1,0 +1,91 @@
+// How every component logs:
+//
+//     ZRK_LOG_CATEGORY("zrkapi.session");                   // once in a scope, or a file
+//     ZRK_LOG(WARN) << "Lost " << count << " messages";     // evaluates nothing where WARN is not wanted
+//     ZRK_LOG_TO(d_category, INFO) << ...;                  // an object's own holder
+//
+// Statements never fail. They may stand under a component's own lock, since logging never calls back into components.
+// Until the logger manager exists, records of severity WARN and above go to standard error and others nowhere.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <ostream>
+
+#include "qutl_record.h"
+#include "qutl_severity.h"
+
+namespace Tarnwell::qutl {
+
+class Category;
+
+// What a statement reads to decide whether it is wanted. Needs no construction, so that it works at any moment of the
+// process; linked to its category on first use, which keeps the threshold up to date.
+struct CategoryHolder {
+    static constexpr int UNLINKED = 256;  // above every level, so that the statement asks on
+
+    std::atomic<int> threshold{UNLINKED};
+    std::atomic<const Category*> category{nullptr};
+    CategoryHolder* next{nullptr};  // owned by the category
+};
+
+struct Log {
+    // The category of this name, made where it doesn't exist; null while there is no manager.
+    static const Category* setCategory(CategoryHolder* holder, const char* categoryName);
+
+    static bool isCategoryEnabled(const CategoryHolder& holder, int severity);
+
+    // Takes a filled record for publication; category null: to standard error.
+    static void logMessage(const Category* category, int severity, std::shared_ptr<Record> record);
+};
+
+// A statement while it is composed; the record is published at its end.
+class LogStream {
+public:
+    LogStream(const Category* category, const char* fileName, int lineNumber, int severity);
+    ~LogStream();
+    LogStream(const LogStream&) = delete;
+    LogStream& operator=(const LogStream&) = delete;
+
+    std::ostream& stream() { return d_stream; }
+
+private:
+    const Category* d_category;
+    int d_severity;
+    std::shared_ptr<Record> d_record;
+    MessageStreamBuf d_buffer;
+    std::ostream d_stream;
+};
+
+// The category of a scope.
+struct CategoryScope {
+    CategoryHolder& holder;
+    const char* name;
+
+    CategoryHolder& linked() const {
+        if (!holder.category.load(std::memory_order_acquire)) Log::setCategory(&holder, name);
+        return holder;
+    }
+};
+inline const CategoryHolder& linked(const CategoryScope& scope) { return scope.linked(); }
+inline const CategoryHolder& linked(const CategoryHolder& holder) { return holder; }
+
+inline bool isWanted(const CategoryHolder& holder, int severity) {
+    return holder.threshold.load(std::memory_order_relaxed) >= severity && Log::isCategoryEnabled(holder, severity);
+}
+
+}  // namespace Tarnwell::qutl
+
+#define ZRK_LOG_CATEGORY(name)                                      \
+    static constinit ::Tarnwell::qutl::CategoryHolder zrkLogHolder; \
+    [[maybe_unused]] static constexpr ::Tarnwell::qutl::CategoryScope zrkLogScope { zrkLogHolder, name }
+
+#define ZRK_LOG(severity) ZRK_LOG_TO(zrkLogScope, severity)
+
+// A loop of at most one turn rather than an if, so that an else after the statement can't be taken for its own.
+#define ZRK_LOG_TO(categoryOrScope, severity)                                                            \
+    for (const ::Tarnwell::qutl::CategoryHolder* zrkHolder = &::Tarnwell::qutl::linked(categoryOrScope); \
+         zrkHolder && ::Tarnwell::qutl::isWanted(*zrkHolder, ::Tarnwell::qutl::Severity::severity);      \
+         zrkHolder = nullptr)                                                                            \
+    ::Tarnwell::qutl::LogStream(zrkHolder->category, __FILE__, __LINE__, ::Tarnwell::qutl::Severity::severity).stream()

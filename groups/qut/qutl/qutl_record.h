@@ -1,0 +1,41 @@
+// What one log statement makes: who said what, when and where.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <streambuf>
+#include <string>
+
+namespace Tarnwell::qutl {
+
+struct Record {
+    std::chrono::sys_time<std::chrono::microseconds> timestamp;
+    int processId = 0;
+    uint64_t threadId = 0;
+    std::string fileName;
+    int lineNumber = 0;
+    std::string category;
+    int severity = 0;
+    std::string message;
+};
+
+// Appends what is written to a message.
+class MessageStreamBuf : public std::streambuf {
+public:
+    explicit MessageStreamBuf(std::string* message) : d_message(message) {}
+
+protected:
+    int_type overflow(int_type character) override {
+        if (character != traits_type::eof()) d_message->push_back(static_cast<char>(character));
+        return traits_type::not_eof(character);
+    }
+    std::streamsize xsputn(const char* text, std::streamsize length) override {
+        d_message->append(text, static_cast<size_t>(length));
+        return length;
+    }
+
+private:
+    std::string* d_message;
+};
+
+}  // namespace Tarnwell::qutl

@@ -1,0 +1,11 @@
+// How severe a record is: the smaller the number, the more severe. A severity reaches a threshold that is no smaller.
+#pragma once
+
+namespace Tarnwell::qutl {
+
+struct Severity {
+    enum Level { OFF = 0, FATAL = 32, ERROR = 64, WARN = 96, INFO = 128, DEBUG = 160, TRACE = 192, NONE = 224 };
+    static const char* toAscii(int severity);  // "(* UNKNOWN *)" for other values
+};
+
+}  // namespace Tarnwell::qutl

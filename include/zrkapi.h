@@ -1,0 +1,792 @@
+/* The C interface of zrkapi: sessions to a market-data and request/response service network.
+ *
+ * Functions that return an int code return 0 on success; on failure the calling thread's last error
+ * holds the code and a text (zrkapi_getLastErrorDescription). Handles are opaque. */
+#ifndef INCLUDED_ZRKAPI_H
+#define INCLUDED_ZRKAPI_H
+
+#include <stddef.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* ---- Error codes: bits 16 to 23 give the class ---- */
+enum {
+    ZRKAPI_ERROR_UNKNOWN = 1,
+    ZRKAPI_ERROR_ILLEGAL_ACCESS = 3,
+    ZRKAPI_ERROR_INTERNAL_ERROR = 6,
+    ZRKAPI_ERROR_CODEC_FAILURE = 0xA,
+    ZRKAPI_ERROR_LOGON_LOOKUP_FAILED = 0x11,
+    ZRKAPI_ERROR_DS_LOOKUP_FAILED = 0x12,
+    ZRKAPI_ERROR_ILLEGAL_STATE = 0x10009,
+    ZRKAPI_ERROR_ILLEGAL_ARG = 0x20002,
+    ZRKAPI_ERROR_INVALID_SESSION = 0x20004,
+    ZRKAPI_ERROR_DUPLICATE_CORRELATIONID = 0x20005,
+    ZRKAPI_ERROR_RESOLVE_FAILED = 0x30007,
+    ZRKAPI_ERROR_CONNECT_FAILED = 0x30008,
+    ZRKAPI_ERROR_IO_ERROR = 0x3000E,
+    ZRKAPI_ERROR_INVALID_CONVERSION = 0x4000C,
+    ZRKAPI_ERROR_INDEX_OUT_OF_RANGE = 0x5000B,
+    ZRKAPI_ERROR_ITEM_NOT_FOUND = 0x6000D,
+    ZRKAPI_ERROR_CORRELATION_NOT_FOUND = 0x6000F,
+    ZRKAPI_ERROR_SERVICE_NOT_FOUND = 0x60010,
+    ZRKAPI_ERROR_DS_PROPERTY_NOT_FOUND = 0x60014,
+    ZRKAPI_ERROR_UNSUPPORTED_OPERATION = 0x80013
+};
+
+enum {
+    ZRKAPI_ERRORCLASS_MASK = 0xFF0000,
+    ZRKAPI_ERRORCLASS_GENERIC = 0,
+    ZRKAPI_ERRORCLASS_INVALID_STATE = 0x10000,
+    ZRKAPI_ERRORCLASS_INVALID_ARGUMENT = 0x20000,
+    ZRKAPI_ERRORCLASS_CONNECTION = 0x30000,
+    ZRKAPI_ERRORCLASS_CONVERSION = 0x40000,
+    ZRKAPI_ERRORCLASS_INDEX = 0x50000,
+    ZRKAPI_ERRORCLASS_NOT_FOUND = 0x60000,
+    ZRKAPI_ERRORCLASS_FIELD_NOT_FOUND = 0x70000,
+    ZRKAPI_ERRORCLASS_UNSUPPORTED = 0x80000
+};
+
+/* ---- Events and messages ---- */
+enum {
+    ZRKAPI_EVENTTYPE_ADMIN = 1,
+    ZRKAPI_EVENTTYPE_SESSION_STATUS = 2,
+    ZRKAPI_EVENTTYPE_SUBSCRIPTION_STATUS = 3,
+    ZRKAPI_EVENTTYPE_REQUEST_STATUS = 4,
+    ZRKAPI_EVENTTYPE_RESPONSE = 5,
+    ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE = 6,
+    ZRKAPI_EVENTTYPE_SUBSCRIPTION_DATA = 8,
+    ZRKAPI_EVENTTYPE_SERVICE_STATUS = 9,
+    ZRKAPI_EVENTTYPE_TIMEOUT = 10,
+    ZRKAPI_EVENTTYPE_AUTHORIZATION_STATUS = 11,
+    ZRKAPI_EVENTTYPE_RESOLUTION_STATUS = 12,
+    ZRKAPI_EVENTTYPE_TOPIC_STATUS = 13,
+    ZRKAPI_EVENTTYPE_TOKEN_STATUS = 14,
+    ZRKAPI_EVENTTYPE_REQUEST = 15
+};
+
+enum { ZRKAPI_FRAGMENT_NONE = 0, ZRKAPI_FRAGMENT_START = 1, ZRKAPI_FRAGMENT_INTERMEDIATE = 2, ZRKAPI_FRAGMENT_END = 3 };
+enum { ZRKAPI_RECAPTYPE_NONE = 0, ZRKAPI_RECAPTYPE_SOLICITED = 1, ZRKAPI_RECAPTYPE_UNSOLICITED = 2 };
+
+/* ---- Element data types ---- */
+enum {
+    ZRKAPI_DATATYPE_BOOL = 1,
+    ZRKAPI_DATATYPE_CHAR,
+    ZRKAPI_DATATYPE_BYTE,
+    ZRKAPI_DATATYPE_INT32,
+    ZRKAPI_DATATYPE_INT64,
+    ZRKAPI_DATATYPE_FLOAT32,
+    ZRKAPI_DATATYPE_FLOAT64,
+    ZRKAPI_DATATYPE_STRING,
+    ZRKAPI_DATATYPE_BYTEARRAY,
+    ZRKAPI_DATATYPE_DATE,
+    ZRKAPI_DATATYPE_TIME,
+    ZRKAPI_DATATYPE_DECIMAL,
+    ZRKAPI_DATATYPE_DATETIME,
+    ZRKAPI_DATATYPE_ENUMERATION,
+    ZRKAPI_DATATYPE_SEQUENCE,
+    ZRKAPI_DATATYPE_CHOICE,
+    ZRKAPI_DATATYPE_CORRELATION_ID
+};
+#define ZRKAPI_ELEMENT_INDEX_END 0xFFFFFFFFu /* as index of the setValue family: append to the array */
+#define ZRKAPI_ELEMENTDEFINITION_UNBOUNDED 4294967295u
+
+/* ---- Statuses ---- */
+enum {
+    ZRKAPI_SUBSCRIPTIONSTATUS_NEW,
+    ZRKAPI_SUBSCRIPTIONSTATUS_PENDING,
+    ZRKAPI_SUBSCRIPTIONSTATUS_SUBSCRIBED,
+    ZRKAPI_SUBSCRIPTIONSTATUS_TERMINATED
+};
+enum {
+    ZRKAPI_RESOLUTIONSTATUS_PENDING,
+    ZRKAPI_RESOLUTIONSTATUS_RESOLVED,
+    ZRKAPI_RESOLUTIONSTATUS_BAD_SERVICE,
+    ZRKAPI_RESOLUTIONSTATUS_REGISTRATION_FAILED,
+    ZRKAPI_RESOLUTIONSTATUS_BAD_TOPIC
+};
+enum { ZRKAPI_TOPICSTATUS_NOT_CREATED, ZRKAPI_TOPICSTATUS_CREATED, ZRKAPI_TOPICSTATUS_FAILED };
+enum { ZRKAPI_SEATTYPE_NONE = -1 };
+
+/* ---- Providers ---- */
+enum { ZRKAPI_RESOLVEMODE_DONT_REGISTER_SERVICES = 0, ZRKAPI_RESOLVEMODE_AUTO_REGISTER_SERVICES = 1 };
+enum {
+    ZRKAPI_REGISTRATIONPARTS_DEFAULT = 0x1,
+    ZRKAPI_REGISTRATIONPARTS_PUBLISHING = 0x2,
+    ZRKAPI_REGISTRATIONPARTS_OPERATIONS = 0x4,
+    ZRKAPI_REGISTRATIONPARTS_SUBSCRIBER_RESOLUTION = 0x8,
+    ZRKAPI_REGISTRATIONPARTS_PUBLISHER_RESOLUTION = 0x10
+};
+#define ZRKAPI_SERVICEPRIORITY_MAX 2147483647
+#define ZRKAPI_GROUPID_MAXLENGTH 64
+
+/* ---- Logging ---- */
+enum {
+    ZRKAPI_LOGGING_OFF,
+    ZRKAPI_LOGGING_FATAL,
+    ZRKAPI_LOGGING_ERROR,
+    ZRKAPI_LOGGING_WARN,
+    ZRKAPI_LOGGING_INFO,
+    ZRKAPI_LOGGING_DEBUG,
+    ZRKAPI_LOGGING_TRACE
+};
+
+/* ---- Records ---- */
+typedef struct {
+    int32_t errorClass;
+    char description[256];
+} zrkapi_ErrorInfo;
+
+/* Correlation ids: zero the whole record, then fill it. */
+enum {
+    ZRKAPI_CORRELATION_UNSET = 0,
+    ZRKAPI_CORRELATION_INT = 1,
+    ZRKAPI_CORRELATION_POINTER = 2,
+    ZRKAPI_CORRELATION_AUTOGEN = 3
+};
+enum { ZRKAPI_POINTER_COPY = 1, ZRKAPI_POINTER_DESTROY = -1 };
+typedef struct zrkapi_ManagedPointer zrkapi_ManagedPointer;
+typedef int (*zrkapi_PointerManager)(zrkapi_ManagedPointer* target, const zrkapi_ManagedPointer* source, int operation);
+struct zrkapi_ManagedPointer {
+    void* pointer;
+    union {
+        int intValue;
+        void* pointerValue;
+    } userData[4];
+    zrkapi_PointerManager manager;
+};
+typedef struct {
+    uint32_t size : 8, valueType : 4, classId : 16, reserved : 4;
+    union {
+        uint64_t intValue;
+        zrkapi_ManagedPointer pointerValue;
+    } value;
+} zrkapi_CorrelationId;
+
+/* Dates and times: `parts` says which members are set. */
+enum {
+    ZRKAPI_DATETIME_YEAR = 0x01,
+    ZRKAPI_DATETIME_MONTH = 0x02,
+    ZRKAPI_DATETIME_DAY = 0x04,
+    ZRKAPI_DATETIME_OFFSET = 0x08,
+    ZRKAPI_DATETIME_HOURS = 0x10,
+    ZRKAPI_DATETIME_MINUTES = 0x20,
+    ZRKAPI_DATETIME_SECONDS = 0x40,
+    ZRKAPI_DATETIME_FRACTION = 0x80,
+    ZRKAPI_DATETIME_DATE = 0x07,
+    ZRKAPI_DATETIME_TIME = 0x70
+};
+typedef struct {
+    uint8_t parts, hours, minutes, seconds;
+    uint16_t milliseconds;
+    uint8_t month, day;
+    uint16_t year;
+    int16_t offset; /* minutes east of UTC */
+} zrkapi_Datetime;
+typedef struct {
+    zrkapi_Datetime datetime;
+    uint32_t picoseconds;
+} zrkapi_HighPrecisionDatetime;
+typedef struct {
+    int64_t nanosecondsSinceEpoch;
+} zrkapi_TimePoint;
+
+/* ---- Handles ---- */
+typedef struct zrkapi_AbstractSession zrkapi_AbstractSession;
+typedef struct zrkapi_Constant zrkapi_Constant;
+typedef struct zrkapi_ConstantList zrkapi_ConstantList;
+typedef struct zrkapi_Element zrkapi_Element;
+typedef struct zrkapi_Event zrkapi_Event;
+typedef struct zrkapi_EventDispatcher zrkapi_EventDispatcher;
+typedef struct zrkapi_EventFormatter zrkapi_EventFormatter;
+typedef struct zrkapi_EventQueue zrkapi_EventQueue;
+typedef struct zrkapi_Identity zrkapi_Identity;
+typedef struct zrkapi_Message zrkapi_Message;
+typedef struct zrkapi_MessageIterator zrkapi_MessageIterator;
+typedef struct zrkapi_Name zrkapi_Name;
+typedef struct zrkapi_Operation zrkapi_Operation;
+typedef struct zrkapi_ProviderSession zrkapi_ProviderSession;
+typedef struct zrkapi_Request zrkapi_Request;
+typedef struct zrkapi_RequestTemplate zrkapi_RequestTemplate;
+typedef struct zrkapi_ResolutionList zrkapi_ResolutionList;
+typedef struct zrkapi_SchemaElementDefinition zrkapi_SchemaElementDefinition;
+typedef struct zrkapi_SchemaTypeDefinition zrkapi_SchemaTypeDefinition;
+typedef struct zrkapi_Service zrkapi_Service;
+typedef struct zrkapi_ServiceRegistrationOptions zrkapi_ServiceRegistrationOptions;
+typedef struct zrkapi_Session zrkapi_Session;
+typedef struct zrkapi_SessionOptions zrkapi_SessionOptions;
+typedef struct zrkapi_SubscriptionItr zrkapi_SubscriptionItr;
+typedef struct zrkapi_SubscriptionList zrkapi_SubscriptionList;
+typedef struct zrkapi_TlsOptions zrkapi_TlsOptions;
+typedef struct zrkapi_Topic zrkapi_Topic;
+typedef struct zrkapi_TopicList zrkapi_TopicList;
+
+/* ---- Callbacks ---- */
+typedef int (*zrkapi_StreamWriter)(const char* data, int length, void* stream);
+/* The handler owns the event that it is given and releases it with zrkapi_Event_release. */
+typedef void (*zrkapi_EventHandler)(zrkapi_Event* event, zrkapi_Session* session, void* userData);
+typedef void (*zrkapi_ProviderEventHandler)(zrkapi_Event* event, zrkapi_ProviderSession* session, void* userData);
+typedef void (*zrkapi_LogCallback)(uint64_t threadId, int severity, zrkapi_Datetime timestamp, const char* category,
+                                   const char* message);
+
+#pragma GCC visibility push(default)
+
+/* errors */
+const char* zrkapi_getLastErrorDescription(int code);
+int zrkapi_getErrorInfo(zrkapi_ErrorInfo* info, int code);
+
+/* identity references */
+int zrkapi_Identity_addRef(zrkapi_Identity* identity);
+void zrkapi_Identity_release(zrkapi_Identity* identity);
+int zrkapi_UserHandle_addRef(zrkapi_Identity* identity);
+void zrkapi_UserHandle_release(zrkapi_Identity* identity);
+
+/* names */
+zrkapi_Name* zrkapi_Name_create(const char* text);
+void zrkapi_Name_destroy(zrkapi_Name* name);
+zrkapi_Name* zrkapi_Name_duplicate(zrkapi_Name* name);
+int zrkapi_Name_equalsStr(zrkapi_Name* name, const char* text);
+const char* zrkapi_Name_string(zrkapi_Name* name);
+size_t zrkapi_Name_length(zrkapi_Name* name);
+zrkapi_Name* zrkapi_Name_findName(const char* text);
+
+/* consumer session, subscription iterator */
+zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions* options, zrkapi_EventHandler handler,
+                                      zrkapi_EventDispatcher* dispatcher, void* userData);
+void zrkapi_Session_destroy(zrkapi_Session* session);
+int zrkapi_Session_start(zrkapi_Session* session);
+int zrkapi_Session_startAsync(zrkapi_Session* session);
+int zrkapi_Session_stop(zrkapi_Session* session);
+int zrkapi_Session_stopAsync(zrkapi_Session* session);
+int zrkapi_Session_nextEvent(zrkapi_Session* session, zrkapi_Event** event, unsigned int timeoutMs);
+int zrkapi_Session_tryNextEvent(zrkapi_Session* session, zrkapi_Event** event);
+int zrkapi_Session_subscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, zrkapi_Identity* identity,
+                             const char* label, int labelLength);
+int zrkapi_Session_resubscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, const char* label,
+                               int labelLength);
+int zrkapi_Session_resubscribeWithId(zrkapi_Session* session, zrkapi_SubscriptionList* list, int resubscriptionId,
+                                     const char* label, int labelLength);
+int zrkapi_Session_unsubscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, const char* label,
+                               int labelLength);
+int zrkapi_Session_cancel(zrkapi_Session* session, const zrkapi_CorrelationId* ids, size_t count, const char* label,
+                          int labelLength);
+int zrkapi_Session_sendRequest(zrkapi_Session* session, zrkapi_Request* request, zrkapi_CorrelationId* id,
+                               zrkapi_Identity* identity, zrkapi_EventQueue* queue, const char* label, int labelLength);
+int zrkapi_Session_sendRequestTemplate(zrkapi_Session* session, zrkapi_RequestTemplate* requestTemplate,
+                                       zrkapi_CorrelationId* id);
+int zrkapi_Session_createSnapshotRequestTemplate(zrkapi_RequestTemplate** requestTemplate, zrkapi_Session* session,
+                                                 const char* subscription, zrkapi_Identity* identity,
+                                                 zrkapi_CorrelationId* id);
+int zrkapi_Session_setStatusCorrelationId(zrkapi_Session* session, zrkapi_Service* service, zrkapi_Identity* identity,
+                                          const zrkapi_CorrelationId* id);
+zrkapi_AbstractSession* zrkapi_Session_getAbstractSession(zrkapi_Session* session);
+int zrkapi_Session_openService(zrkapi_Session* session, const char* serviceName);
+int zrkapi_Session_openServiceAsync(zrkapi_Session* session, const char* serviceName, zrkapi_CorrelationId* id);
+int zrkapi_Session_generateToken(zrkapi_Session* session, zrkapi_CorrelationId* id, zrkapi_EventQueue* queue);
+int zrkapi_Session_getService(zrkapi_Session* session, zrkapi_Service** service, const char* serviceName);
+int zrkapi_Session_sendAuthorizationRequest(zrkapi_Session* session, zrkapi_Request* request, zrkapi_Identity* identity,
+                                            zrkapi_CorrelationId* id, zrkapi_EventQueue* queue, const char* label,
+                                            int labelLength);
+zrkapi_Identity* zrkapi_Session_createIdentity(zrkapi_Session* session);
+zrkapi_Identity* zrkapi_Session_createUserHandle(zrkapi_Session* session);
+zrkapi_SubscriptionItr* zrkapi_SubscriptionItr_create(zrkapi_Session* session);
+void zrkapi_SubscriptionItr_destroy(zrkapi_SubscriptionItr* iterator);
+int zrkapi_SubscriptionItr_next(zrkapi_SubscriptionItr* iterator, const char** subscription, zrkapi_CorrelationId* id,
+                                int* status);
+int zrkapi_SubscriptionItr_isValid(zrkapi_SubscriptionItr* iterator);
+
+/* abstract session, identity */
+int zrkapi_AbstractSession_cancel(zrkapi_AbstractSession* session, const zrkapi_CorrelationId* ids, size_t count,
+                                  const char* label, int labelLength);
+int zrkapi_AbstractSession_openService(zrkapi_AbstractSession* session, const char* serviceName);
+int zrkapi_AbstractSession_openServiceAsync(zrkapi_AbstractSession* session, const char* serviceName,
+                                            zrkapi_CorrelationId* id);
+int zrkapi_AbstractSession_getService(zrkapi_AbstractSession* session, zrkapi_Service** service,
+                                      const char* serviceName);
+int zrkapi_AbstractSession_sendAuthorizationRequest(zrkapi_AbstractSession* session, zrkapi_Request* request,
+                                                    zrkapi_Identity* identity, zrkapi_CorrelationId* id,
+                                                    zrkapi_EventQueue* queue, const char* label, int labelLength);
+int zrkapi_AbstractSession_generateToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id,
+                                         zrkapi_EventQueue* queue);
+int zrkapi_AbstractSession_generateManualToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id,
+                                               const char* userId, const char* ipAddress, zrkapi_EventQueue* queue);
+zrkapi_Identity* zrkapi_AbstractSession_createIdentity(zrkapi_AbstractSession* session);
+int zrkapi_Identity_hasEntitlements(zrkapi_Identity* identity, zrkapi_Service* service, zrkapi_Element* entitlements,
+                                    const int* ids, size_t count, int* failedIds, int* failedCount);
+int zrkapi_Identity_isAuthorized(zrkapi_Identity* identity, zrkapi_Service* service);
+int zrkapi_Identity_getSeatType(zrkapi_Identity* identity, int* seatType);
+int zrkapi_UserHandle_hasEntitlements(zrkapi_Identity* identity, zrkapi_Service* service, zrkapi_Element* entitlements,
+                                      const int* ids, size_t count, int* failedIds, int* failedCount);
+
+/* version, clock, date-time */
+void zrkapi_getVersionInfo(int* major, int* minor, int* patch, int* build);
+const char* zrkapi_getVersionIdentifier(void);
+int zrkapi_DiagnosticsUtil_memoryInfo(char* buffer, size_t size);
+int zrkapi_HighResolutionClock_now(zrkapi_TimePoint* now);
+long long zrkapi_TimePointUtil_nanosecondsBetween(const zrkapi_TimePoint* start, const zrkapi_TimePoint* end);
+int zrkapi_Datetime_compare(zrkapi_Datetime lhs, zrkapi_Datetime rhs);
+int zrkapi_HighPrecisionDatetime_compare(const zrkapi_HighPrecisionDatetime* lhs,
+                                         const zrkapi_HighPrecisionDatetime* rhs);
+int zrkapi_HighPrecisionDatetime_fromTimePoint(zrkapi_HighPrecisionDatetime* value, const zrkapi_TimePoint* time,
+                                               short offsetMinutes);
+int zrkapi_Datetime_print(const zrkapi_Datetime* value, zrkapi_StreamWriter writer, void* stream, int level,
+                          int spacesPerLevel);
+int zrkapi_HighPrecisionDatetime_print(const zrkapi_HighPrecisionDatetime* value, zrkapi_StreamWriter writer,
+                                       void* stream, int level, int spacesPerLevel);
+
+/* session options */
+zrkapi_SessionOptions* zrkapi_SessionOptions_create(void);
+zrkapi_SessionOptions* zrkapi_SessionOptions_duplicate(const zrkapi_SessionOptions* options);
+void zrkapi_SessionOptions_destroy(zrkapi_SessionOptions* options);
+void zrkapi_SessionOptions_copy(zrkapi_SessionOptions* destination, const zrkapi_SessionOptions* source);
+int zrkapi_SessionOptions_print(const zrkapi_SessionOptions* options, zrkapi_StreamWriter writer, void* stream,
+                                int level, int spacesPerLevel);
+int zrkapi_SessionOptions_setServerHost(zrkapi_SessionOptions* options, const char* host);
+int zrkapi_SessionOptions_setServerPort(zrkapi_SessionOptions* options, unsigned short port);
+int zrkapi_SessionOptions_setServerAddress(zrkapi_SessionOptions* options, const char* host, unsigned short port,
+                                           size_t index);
+int zrkapi_SessionOptions_removeServerAddress(zrkapi_SessionOptions* options, size_t index);
+int zrkapi_SessionOptions_setConnectTimeout(zrkapi_SessionOptions* options, unsigned int timeoutMs);
+int zrkapi_SessionOptions_setDefaultServices(zrkapi_SessionOptions* options, const char* services);
+int zrkapi_SessionOptions_setDefaultSubscriptionService(zrkapi_SessionOptions* options, const char* service);
+void zrkapi_SessionOptions_setDefaultTopicPrefix(zrkapi_SessionOptions* options, const char* prefix);
+void zrkapi_SessionOptions_setAllowMultipleCorrelatorsPerMsg(zrkapi_SessionOptions* options, int flag);
+void zrkapi_SessionOptions_setClientMode(zrkapi_SessionOptions* options, int mode);
+void zrkapi_SessionOptions_setMaxPendingRequests(zrkapi_SessionOptions* options, int count);
+void zrkapi_SessionOptions_setAutoRestartOnDisconnection(zrkapi_SessionOptions* options, int flag);
+void zrkapi_SessionOptions_setAuthenticationOptions(zrkapi_SessionOptions* options, const char* text);
+void zrkapi_SessionOptions_setNumStartAttempts(zrkapi_SessionOptions* options, int count);
+void zrkapi_SessionOptions_setMaxEventQueueSize(zrkapi_SessionOptions* options, size_t size);
+int zrkapi_SessionOptions_setSlowConsumerWarningHiWaterMark(zrkapi_SessionOptions* options, float fraction);
+int zrkapi_SessionOptions_setSlowConsumerWarningLoWaterMark(zrkapi_SessionOptions* options, float fraction);
+int zrkapi_SessionOptions_setDefaultKeepAliveInactivityTime(zrkapi_SessionOptions* options, int ms);
+int zrkapi_SessionOptions_setDefaultKeepAliveResponseTimeout(zrkapi_SessionOptions* options, int ms);
+int zrkapi_SessionOptions_setKeepAliveEnabled(zrkapi_SessionOptions* options, int flag);
+void zrkapi_SessionOptions_setRecordSubscriptionDataReceiveTimes(zrkapi_SessionOptions* options, int flag);
+int zrkapi_SessionOptions_setServiceCheckTimeout(zrkapi_SessionOptions* options, int ms);
+int zrkapi_SessionOptions_setServiceDownloadTimeout(zrkapi_SessionOptions* options, int ms);
+int zrkapi_SessionOptions_setFlushPublishedEventsTimeout(zrkapi_SessionOptions* options, int ms);
+void zrkapi_SessionOptions_setTlsOptions(zrkapi_SessionOptions* options, const zrkapi_TlsOptions* tlsOptions);
+const char* zrkapi_SessionOptions_serverHost(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_serverPort(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_numServerAddresses(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_getServerAddress(zrkapi_SessionOptions* options, const char** host, unsigned short* port,
+                                           size_t index);
+int zrkapi_SessionOptions_connectTimeout(zrkapi_SessionOptions* options);
+const char* zrkapi_SessionOptions_defaultServices(zrkapi_SessionOptions* options);
+const char* zrkapi_SessionOptions_defaultSubscriptionService(zrkapi_SessionOptions* options);
+const char* zrkapi_SessionOptions_defaultTopicPrefix(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_allowMultipleCorrelatorsPerMsg(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_clientMode(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_maxPendingRequests(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_autoRestartOnDisconnection(zrkapi_SessionOptions* options);
+const char* zrkapi_SessionOptions_authenticationOptions(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_numStartAttempts(zrkapi_SessionOptions* options);
+size_t zrkapi_SessionOptions_maxEventQueueSize(zrkapi_SessionOptions* options);
+float zrkapi_SessionOptions_slowConsumerWarningHiWaterMark(zrkapi_SessionOptions* options);
+float zrkapi_SessionOptions_slowConsumerWarningLoWaterMark(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_defaultKeepAliveInactivityTime(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_defaultKeepAliveResponseTimeout(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_keepAliveEnabled(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_recordSubscriptionDataReceiveTimes(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_serviceCheckTimeout(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_serviceDownloadTimeout(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_flushPublishedEventsTimeout(zrkapi_SessionOptions* options);
+
+/* events, message iterators, event queues */
+int zrkapi_Event_eventType(zrkapi_Event* event);
+int zrkapi_Event_addRef(zrkapi_Event* event);
+int zrkapi_Event_release(zrkapi_Event* event);
+zrkapi_MessageIterator* zrkapi_MessageIterator_create(zrkapi_Event* event);
+void zrkapi_MessageIterator_destroy(zrkapi_MessageIterator* iterator);
+int zrkapi_MessageIterator_next(zrkapi_MessageIterator* iterator, zrkapi_Message** message);
+zrkapi_EventQueue* zrkapi_EventQueue_create(void);
+int zrkapi_EventQueue_destroy(zrkapi_EventQueue* queue);
+zrkapi_Event* zrkapi_EventQueue_nextEvent(zrkapi_EventQueue* queue, int timeoutMs);
+int zrkapi_EventQueue_tryNextEvent(zrkapi_EventQueue* queue, zrkapi_Event** event);
+int zrkapi_EventQueue_purge(zrkapi_EventQueue* queue);
+
+/* event dispatcher */
+zrkapi_EventDispatcher* zrkapi_EventDispatcher_create(size_t numThreads);
+void zrkapi_EventDispatcher_destroy(zrkapi_EventDispatcher* dispatcher);
+int zrkapi_EventDispatcher_start(zrkapi_EventDispatcher* dispatcher);
+int zrkapi_EventDispatcher_stop(zrkapi_EventDispatcher* dispatcher);
+int zrkapi_EventDispatcher_dispatchEvents(zrkapi_EventDispatcher* dispatcher);
+
+/* messages */
+zrkapi_Name* zrkapi_Message_messageType(zrkapi_Message* message);
+const char* zrkapi_Message_typeString(zrkapi_Message* message);
+const char* zrkapi_Message_topicName(zrkapi_Message* message);
+int zrkapi_Message_numCorrelationIds(zrkapi_Message* message);
+zrkapi_CorrelationId zrkapi_Message_correlationId(zrkapi_Message* message, size_t index);
+zrkapi_Service* zrkapi_Message_service(zrkapi_Message* message);
+zrkapi_Element* zrkapi_Message_elements(zrkapi_Message* message);
+const void* zrkapi_Message_privateData(zrkapi_Message* message, size_t* size);
+int zrkapi_Message_addRef(zrkapi_Message* message);
+int zrkapi_Message_release(zrkapi_Message* message);
+int zrkapi_Message_fragmentType(zrkapi_Message* message);
+int zrkapi_Message_recapType(zrkapi_Message* message);
+int zrkapi_Message_timeReceived(zrkapi_Message* message, zrkapi_TimePoint* time);
+int zrkapi_Message_print(zrkapi_Message* message, zrkapi_StreamWriter writer, void* stream, int level,
+                         int spacesPerLevel);
+
+/* subscription lists */
+zrkapi_SubscriptionList* zrkapi_SubscriptionList_create(void);
+void zrkapi_SubscriptionList_destroy(zrkapi_SubscriptionList* list);
+int zrkapi_SubscriptionList_clear(zrkapi_SubscriptionList* list);
+int zrkapi_SubscriptionList_size(zrkapi_SubscriptionList* list);
+int zrkapi_SubscriptionList_add(zrkapi_SubscriptionList* list, const char* subscription, const zrkapi_CorrelationId* id,
+                                const char** fields, const char** options, size_t numFields, size_t numOptions);
+int zrkapi_SubscriptionList_addResolved(zrkapi_SubscriptionList* list, const char* subscription,
+                                        const zrkapi_CorrelationId* id);
+int zrkapi_SubscriptionList_append(zrkapi_SubscriptionList* list, const zrkapi_SubscriptionList* source);
+int zrkapi_SubscriptionList_correlationIdAt(zrkapi_SubscriptionList* list, zrkapi_CorrelationId* id, size_t index);
+int zrkapi_SubscriptionList_topicStringAt(zrkapi_SubscriptionList* list, const char** subscription, size_t index);
+int zrkapi_SubscriptionList_isResolvedAt(zrkapi_SubscriptionList* list, int* resolved, size_t index);
+
+/* requests, request templates */
+void zrkapi_Request_destroy(zrkapi_Request* request);
+zrkapi_Element* zrkapi_Request_elements(zrkapi_Request* request);
+void zrkapi_Request_setPreferredRoute(zrkapi_Request* request, const zrkapi_CorrelationId* id);
+int zrkapi_RequestTemplate_addRef(zrkapi_RequestTemplate* requestTemplate);
+int zrkapi_RequestTemplate_release(zrkapi_RequestTemplate* requestTemplate);
+
+/* elements */
+zrkapi_Name* zrkapi_Element_name(zrkapi_Element* element);
+const char* zrkapi_Element_nameString(zrkapi_Element* element);
+zrkapi_SchemaElementDefinition* zrkapi_Element_definition(zrkapi_Element* element);
+int zrkapi_Element_datatype(zrkapi_Element* element);
+int zrkapi_Element_isComplexType(zrkapi_Element* element);
+int zrkapi_Element_isArray(zrkapi_Element* element);
+int zrkapi_Element_isNull(zrkapi_Element* element);
+int zrkapi_Element_isReadOnly(zrkapi_Element* element);
+size_t zrkapi_Element_numValues(zrkapi_Element* element);
+size_t zrkapi_Element_numElements(zrkapi_Element* element);
+int zrkapi_Element_isNullValue(zrkapi_Element* element, size_t position);
+int zrkapi_Element_getElementAt(zrkapi_Element* element, zrkapi_Element** result, size_t position);
+int zrkapi_Element_getElement(zrkapi_Element* element, zrkapi_Element** result, const char* nameString,
+                              zrkapi_Name* name);
+int zrkapi_Element_hasElementEx(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, int excludeNull,
+                                int reserved);
+int zrkapi_Element_hasElement(zrkapi_Element* element, const char* nameString, zrkapi_Name* name);
+int zrkapi_Element_getChoice(zrkapi_Element* element, zrkapi_Element** result);
+int zrkapi_Element_getValueAsBool(zrkapi_Element* element, int* value, size_t index);
+int zrkapi_Element_getValueAsChar(zrkapi_Element* element, char* value, size_t index);
+int zrkapi_Element_getValueAsInt32(zrkapi_Element* element, int* value, size_t index);
+int zrkapi_Element_getValueAsInt64(zrkapi_Element* element, long long* value, size_t index);
+int zrkapi_Element_getValueAsFloat32(zrkapi_Element* element, float* value, size_t index);
+int zrkapi_Element_getValueAsFloat64(zrkapi_Element* element, double* value, size_t index);
+int zrkapi_Element_getValueAsString(zrkapi_Element* element, const char** value, size_t index);
+int zrkapi_Element_getValueAsDatetime(zrkapi_Element* element, zrkapi_Datetime* value, size_t index);
+int zrkapi_Element_getValueAsHighPrecisionDatetime(zrkapi_Element* element, zrkapi_HighPrecisionDatetime* value,
+                                                   size_t index);
+int zrkapi_Element_getValueAsElement(zrkapi_Element* element, zrkapi_Element** value, size_t index);
+int zrkapi_Element_getValueAsName(zrkapi_Element* element, zrkapi_Name** value, size_t index);
+int zrkapi_Element_setValueBool(zrkapi_Element* element, int value, size_t index);
+int zrkapi_Element_setValueChar(zrkapi_Element* element, char value, size_t index);
+int zrkapi_Element_setValueInt32(zrkapi_Element* element, int value, size_t index);
+int zrkapi_Element_setValueInt64(zrkapi_Element* element, long long value, size_t index);
+int zrkapi_Element_setValueFloat32(zrkapi_Element* element, float value, size_t index);
+int zrkapi_Element_setValueFloat64(zrkapi_Element* element, double value, size_t index);
+int zrkapi_Element_setValueString(zrkapi_Element* element, const char* value, size_t index);
+int zrkapi_Element_setValueDatetime(zrkapi_Element* element, const zrkapi_Datetime* value, size_t index);
+int zrkapi_Element_setValueHighPrecisionDatetime(zrkapi_Element* element, const zrkapi_HighPrecisionDatetime* value,
+                                                 size_t index);
+int zrkapi_Element_setValueFromName(zrkapi_Element* element, zrkapi_Name* value, size_t index);
+int zrkapi_Element_setValueFromElement(zrkapi_Element* element, zrkapi_Element* value, size_t index);
+int zrkapi_Element_setElementBool(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, int value);
+int zrkapi_Element_setElementChar(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, char value);
+int zrkapi_Element_setElementInt32(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, int value);
+int zrkapi_Element_setElementInt64(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, long long value);
+int zrkapi_Element_setElementFloat32(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, float value);
+int zrkapi_Element_setElementFloat64(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, double value);
+int zrkapi_Element_setElementString(zrkapi_Element* element, const char* nameString, zrkapi_Name* name,
+                                    const char* value);
+int zrkapi_Element_setElementDatetime(zrkapi_Element* element, const char* nameString, zrkapi_Name* name,
+                                      const zrkapi_Datetime* value);
+int zrkapi_Element_setElementHighPrecisionDatetime(zrkapi_Element* element, const char* nameString, zrkapi_Name* name,
+                                                   const zrkapi_HighPrecisionDatetime* value);
+int zrkapi_Element_setElementFromName(zrkapi_Element* element, const char* nameString, zrkapi_Name* name,
+                                      zrkapi_Name* value);
+int zrkapi_Element_setElementFromField(zrkapi_Element* element, const char* nameString, zrkapi_Name* name,
+                                       zrkapi_Element* value);
+int zrkapi_Element_setChoice(zrkapi_Element* element, zrkapi_Element** result, const char* nameString,
+                             zrkapi_Name* name, size_t index);
+int zrkapi_Element_appendElement(zrkapi_Element* element, zrkapi_Element** result);
+int zrkapi_Element_print(zrkapi_Element* element, zrkapi_StreamWriter writer, void* stream, int level,
+                         int spacesPerLevel);
+
+/* constants, constant lists */
+zrkapi_Name* zrkapi_Constant_name(zrkapi_Constant* constant);
+const char* zrkapi_Constant_description(zrkapi_Constant* constant);
+int zrkapi_Constant_status(zrkapi_Constant* constant);
+int zrkapi_Constant_datatype(zrkapi_Constant* constant);
+int zrkapi_Constant_getValueAsChar(zrkapi_Constant* constant, char* value);
+int zrkapi_Constant_getValueAsInt32(zrkapi_Constant* constant, int* value);
+int zrkapi_Constant_getValueAsInt64(zrkapi_Constant* constant, long long* value);
+int zrkapi_Constant_getValueAsFloat32(zrkapi_Constant* constant, float* value);
+int zrkapi_Constant_getValueAsFloat64(zrkapi_Constant* constant, double* value);
+int zrkapi_Constant_getValueAsDatetime(zrkapi_Constant* constant, zrkapi_Datetime* value);
+int zrkapi_Constant_getValueAsString(zrkapi_Constant* constant, const char** value);
+void zrkapi_Constant_setUserData(zrkapi_Constant* constant, void* userData);
+void* zrkapi_Constant_userData(zrkapi_Constant* constant);
+zrkapi_Name* zrkapi_ConstantList_name(zrkapi_ConstantList* list);
+const char* zrkapi_ConstantList_description(zrkapi_ConstantList* list);
+int zrkapi_ConstantList_numConstants(zrkapi_ConstantList* list);
+int zrkapi_ConstantList_datatype(zrkapi_ConstantList* list);
+int zrkapi_ConstantList_status(zrkapi_ConstantList* list);
+zrkapi_Constant* zrkapi_ConstantList_getConstant(zrkapi_ConstantList* list, const char* nameString, zrkapi_Name* name);
+zrkapi_Constant* zrkapi_ConstantList_getConstantAt(zrkapi_ConstantList* list, size_t position);
+void zrkapi_ConstantList_setUserData(zrkapi_ConstantList* list, void* userData);
+void* zrkapi_ConstantList_userData(zrkapi_ConstantList* list);
+
+/* schema definitions */
+zrkapi_Name* zrkapi_SchemaElementDefinition_name(zrkapi_SchemaElementDefinition* definition);
+const char* zrkapi_SchemaElementDefinition_description(zrkapi_SchemaElementDefinition* definition);
+int zrkapi_SchemaElementDefinition_status(zrkapi_SchemaElementDefinition* definition);
+zrkapi_SchemaTypeDefinition* zrkapi_SchemaElementDefinition_type(zrkapi_SchemaElementDefinition* definition);
+size_t zrkapi_SchemaElementDefinition_numAlternateNames(zrkapi_SchemaElementDefinition* definition);
+zrkapi_Name* zrkapi_SchemaElementDefinition_getAlternateName(zrkapi_SchemaElementDefinition* definition, size_t index);
+size_t zrkapi_SchemaElementDefinition_minValues(zrkapi_SchemaElementDefinition* definition);
+size_t zrkapi_SchemaElementDefinition_maxValues(zrkapi_SchemaElementDefinition* definition);
+void zrkapi_SchemaElementDefinition_setUserData(zrkapi_SchemaElementDefinition* definition, void* userData);
+void* zrkapi_SchemaElementDefinition_userData(zrkapi_SchemaElementDefinition* definition);
+int zrkapi_SchemaElementDefinition_print(zrkapi_SchemaElementDefinition* definition, zrkapi_StreamWriter writer,
+                                         void* stream, int level, int spacesPerLevel);
+zrkapi_Name* zrkapi_SchemaTypeDefinition_name(zrkapi_SchemaTypeDefinition* type);
+const char* zrkapi_SchemaTypeDefinition_description(zrkapi_SchemaTypeDefinition* type);
+int zrkapi_SchemaTypeDefinition_status(zrkapi_SchemaTypeDefinition* type);
+int zrkapi_SchemaTypeDefinition_datatype(zrkapi_SchemaTypeDefinition* type);
+int zrkapi_SchemaTypeDefinition_isComplexType(zrkapi_SchemaTypeDefinition* type);
+int zrkapi_SchemaTypeDefinition_isSimpleType(zrkapi_SchemaTypeDefinition* type);
+int zrkapi_SchemaTypeDefinition_isEnumerationType(zrkapi_SchemaTypeDefinition* type);
+size_t zrkapi_SchemaTypeDefinition_numElementDefinitions(zrkapi_SchemaTypeDefinition* type);
+zrkapi_SchemaElementDefinition* zrkapi_SchemaTypeDefinition_getElementDefinition(zrkapi_SchemaTypeDefinition* type,
+                                                                                 const char* nameString,
+                                                                                 zrkapi_Name* name);
+zrkapi_SchemaElementDefinition* zrkapi_SchemaTypeDefinition_getElementDefinitionAt(zrkapi_SchemaTypeDefinition* type,
+                                                                                   size_t index);
+void zrkapi_SchemaTypeDefinition_setUserData(zrkapi_SchemaTypeDefinition* type, void* userData);
+void* zrkapi_SchemaTypeDefinition_userData(zrkapi_SchemaTypeDefinition* type);
+zrkapi_ConstantList* zrkapi_SchemaTypeDefinition_enumeration(zrkapi_SchemaTypeDefinition* type);
+int zrkapi_SchemaTypeDefinition_print(zrkapi_SchemaTypeDefinition* type, zrkapi_StreamWriter writer, void* stream,
+                                      int level, int spacesPerLevel);
+
+/* services, operations */
+const char* zrkapi_Service_name(zrkapi_Service* service);
+const char* zrkapi_Service_description(zrkapi_Service* service);
+const char* zrkapi_Service_authorizationServiceName(zrkapi_Service* service);
+size_t zrkapi_Service_numOperations(zrkapi_Service* service);
+int zrkapi_Service_getOperationAt(zrkapi_Service* service, zrkapi_Operation** operation, size_t index);
+int zrkapi_Service_getOperation(zrkapi_Service* service, zrkapi_Operation** operation, const char* nameString,
+                                zrkapi_Name* name);
+int zrkapi_Service_numEventDefinitions(zrkapi_Service* service);
+int zrkapi_Service_getEventDefinitionAt(zrkapi_Service* service, zrkapi_SchemaElementDefinition** definition,
+                                        size_t index);
+int zrkapi_Service_getEventDefinition(zrkapi_Service* service, zrkapi_SchemaElementDefinition** definition,
+                                      const char* nameString, zrkapi_Name* name);
+int zrkapi_Service_addRef(zrkapi_Service* service);
+void zrkapi_Service_release(zrkapi_Service* service);
+int zrkapi_Service_createRequest(zrkapi_Service* service, zrkapi_Request** request, const char* operationName);
+int zrkapi_Service_createAuthorizationRequest(zrkapi_Service* service, zrkapi_Request** request,
+                                              const char* operationName);
+int zrkapi_Service_createPublishEvent(zrkapi_Service* service, zrkapi_Event** event);
+int zrkapi_Service_createAdminEvent(zrkapi_Service* service, zrkapi_Event** event);
+int zrkapi_Service_createResponseEvent(zrkapi_Service* service, const zrkapi_CorrelationId* id, zrkapi_Event** event);
+int zrkapi_Service_print(zrkapi_Service* service, zrkapi_StreamWriter writer, void* stream, int level,
+                         int spacesPerLevel);
+const char* zrkapi_Operation_name(zrkapi_Operation* operation);
+const char* zrkapi_Operation_description(zrkapi_Operation* operation);
+int zrkapi_Operation_requestDefinition(zrkapi_Operation* operation, zrkapi_SchemaElementDefinition** definition);
+size_t zrkapi_Operation_numResponseDefinitions(zrkapi_Operation* operation);
+int zrkapi_Operation_responseDefinition(zrkapi_Operation* operation, zrkapi_SchemaElementDefinition** definition,
+                                        size_t index);
+
+/* event formatter */
+zrkapi_EventFormatter* zrkapi_EventFormatter_create(zrkapi_Event* event);
+void zrkapi_EventFormatter_destroy(zrkapi_EventFormatter* formatter);
+int zrkapi_EventFormatter_appendMessage(zrkapi_EventFormatter* formatter, const char* typeString, zrkapi_Name* typeName,
+                                        zrkapi_Topic* topic);
+int zrkapi_EventFormatter_appendMessageSeq(zrkapi_EventFormatter* formatter, const char* typeString,
+                                           zrkapi_Name* typeName, zrkapi_Topic* topic, int sequenceNumber);
+int zrkapi_EventFormatter_appendRecapMessage(zrkapi_EventFormatter* formatter, zrkapi_Topic* topic,
+                                             const zrkapi_CorrelationId* id);
+int zrkapi_EventFormatter_appendRecapMessageSeq(zrkapi_EventFormatter* formatter, zrkapi_Topic* topic,
+                                                const zrkapi_CorrelationId* id, int sequenceNumber);
+int zrkapi_EventFormatter_appendFragmentedRecapMessage(zrkapi_EventFormatter* formatter, const char* typeString,
+                                                       zrkapi_Name* typeName, zrkapi_Topic* topic,
+                                                       const zrkapi_CorrelationId* id, int fragmentType);
+int zrkapi_EventFormatter_appendFragmentedRecapMessageSeq(zrkapi_EventFormatter* formatter, const char* typeString,
+                                                          zrkapi_Name* typeName, zrkapi_Topic* topic, int fragmentType,
+                                                          int sequenceNumber);
+int zrkapi_EventFormatter_appendResponse(zrkapi_EventFormatter* formatter, const char* typeString,
+                                         zrkapi_Name* typeName);
+int zrkapi_EventFormatter_setValueBool(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
+                                       int value);
+int zrkapi_EventFormatter_setValueChar(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
+                                       char value);
+int zrkapi_EventFormatter_setValueInt32(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
+                                        int value);
+int zrkapi_EventFormatter_setValueInt64(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
+                                        long long value);
+int zrkapi_EventFormatter_setValueFloat32(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
+                                          float value);
+int zrkapi_EventFormatter_setValueFloat64(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
+                                          double value);
+int zrkapi_EventFormatter_setValueDatetime(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
+                                           const zrkapi_Datetime* value);
+int zrkapi_EventFormatter_setValueHighPrecisionDatetime(zrkapi_EventFormatter* formatter, const char* nameString,
+                                                        zrkapi_Name* name, const zrkapi_HighPrecisionDatetime* value);
+int zrkapi_EventFormatter_setValueString(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
+                                         const char* value);
+int zrkapi_EventFormatter_setValueFromName(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
+                                           zrkapi_Name* value);
+int zrkapi_EventFormatter_setValueNull(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name);
+int zrkapi_EventFormatter_pushElement(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name);
+int zrkapi_EventFormatter_popElement(zrkapi_EventFormatter* formatter);
+int zrkapi_EventFormatter_appendValueBool(zrkapi_EventFormatter* formatter, int value);
+int zrkapi_EventFormatter_appendValueChar(zrkapi_EventFormatter* formatter, char value);
+int zrkapi_EventFormatter_appendValueInt32(zrkapi_EventFormatter* formatter, int value);
+int zrkapi_EventFormatter_appendValueInt64(zrkapi_EventFormatter* formatter, long long value);
+int zrkapi_EventFormatter_appendValueFloat32(zrkapi_EventFormatter* formatter, float value);
+int zrkapi_EventFormatter_appendValueFloat64(zrkapi_EventFormatter* formatter, double value);
+int zrkapi_EventFormatter_appendValueDatetime(zrkapi_EventFormatter* formatter, const zrkapi_Datetime* value);
+int zrkapi_EventFormatter_appendValueHighPrecisionDatetime(zrkapi_EventFormatter* formatter,
+                                                           const zrkapi_HighPrecisionDatetime* value);
+int zrkapi_EventFormatter_appendValueString(zrkapi_EventFormatter* formatter, const char* value);
+int zrkapi_EventFormatter_appendValueFromName(zrkapi_EventFormatter* formatter, zrkapi_Name* value);
+int zrkapi_EventFormatter_appendElement(zrkapi_EventFormatter* formatter);
+
+/* provider session */
+zrkapi_ProviderSession* zrkapi_ProviderSession_create(zrkapi_SessionOptions* options,
+                                                      zrkapi_ProviderEventHandler handler,
+                                                      zrkapi_EventDispatcher* dispatcher, void* userData);
+void zrkapi_ProviderSession_destroy(zrkapi_ProviderSession* session);
+int zrkapi_ProviderSession_start(zrkapi_ProviderSession* session);
+int zrkapi_ProviderSession_startAsync(zrkapi_ProviderSession* session);
+int zrkapi_ProviderSession_stop(zrkapi_ProviderSession* session);
+int zrkapi_ProviderSession_stopAsync(zrkapi_ProviderSession* session);
+int zrkapi_ProviderSession_nextEvent(zrkapi_ProviderSession* session, zrkapi_Event** event, unsigned int timeoutMs);
+int zrkapi_ProviderSession_tryNextEvent(zrkapi_ProviderSession* session, zrkapi_Event** event);
+int zrkapi_ProviderSession_registerService(zrkapi_ProviderSession* session, const char* serviceName,
+                                           zrkapi_Identity* identity, zrkapi_ServiceRegistrationOptions* options);
+int zrkapi_ProviderSession_registerServiceAsync(zrkapi_ProviderSession* session, const char* serviceName,
+                                                zrkapi_Identity* identity, zrkapi_CorrelationId* id,
+                                                zrkapi_ServiceRegistrationOptions* options);
+int zrkapi_ProviderSession_deregisterService(zrkapi_ProviderSession* session, const char* serviceName);
+int zrkapi_ProviderSession_activateSubServiceCodeRange(zrkapi_ProviderSession* session, const char* serviceName,
+                                                       int begin, int end, int priority);
+int zrkapi_ProviderSession_deactivateSubServiceCodeRange(zrkapi_ProviderSession* session, const char* serviceName,
+                                                         int begin, int end);
+int zrkapi_ProviderSession_resolve(zrkapi_ProviderSession* session, zrkapi_ResolutionList* list, int resolveMode,
+                                   zrkapi_Identity* identity);
+int zrkapi_ProviderSession_resolveAsync(zrkapi_ProviderSession* session, zrkapi_ResolutionList* list, int resolveMode,
+                                        zrkapi_Identity* identity);
+int zrkapi_ProviderSession_createTopics(zrkapi_ProviderSession* session, zrkapi_TopicList* list, int resolveMode,
+                                        zrkapi_Identity* identity);
+int zrkapi_ProviderSession_createTopicsAsync(zrkapi_ProviderSession* session, zrkapi_TopicList* list, int resolveMode,
+                                             zrkapi_Identity* identity);
+int zrkapi_ProviderSession_createTopic(zrkapi_ProviderSession* session, zrkapi_Message* message, zrkapi_Topic** topic);
+int zrkapi_ProviderSession_getTopic(zrkapi_ProviderSession* session, zrkapi_Message* message, zrkapi_Topic** topic);
+int zrkapi_ProviderSession_createServiceStatusTopic(zrkapi_ProviderSession* session, zrkapi_Service* service,
+                                                    zrkapi_Topic** topic);
+int zrkapi_ProviderSession_deleteTopics(zrkapi_ProviderSession* session, zrkapi_Topic** topics, size_t count);
+int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession* session, zrkapi_Topic** topics,
+                                                          size_t count, const char* message);
+int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event* event);
+int zrkapi_ProviderSession_sendResponse(zrkapi_ProviderSession* session, zrkapi_Event* event, int isPartialResponse);
+int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession* session, int* allFlushed, int timeoutMs);
+zrkapi_AbstractSession* zrkapi_ProviderSession_getAbstractSession(zrkapi_ProviderSession* session);
+
+/* service registration options */
+zrkapi_ServiceRegistrationOptions* zrkapi_ServiceRegistrationOptions_create(void);
+void zrkapi_ServiceRegistrationOptions_destroy(zrkapi_ServiceRegistrationOptions* options);
+void zrkapi_ServiceRegistrationOptions_copy(zrkapi_ServiceRegistrationOptions* destination,
+                                            const zrkapi_ServiceRegistrationOptions* source);
+zrkapi_ServiceRegistrationOptions* zrkapi_ServiceRegistrationOptions_duplicate(
+    const zrkapi_ServiceRegistrationOptions* source);
+void zrkapi_ServiceRegistrationOptions_setGroupId(zrkapi_ServiceRegistrationOptions* options, const char* groupId,
+                                                  unsigned int length);
+int zrkapi_ServiceRegistrationOptions_getGroupId(zrkapi_ServiceRegistrationOptions* options, char* buffer, int* length);
+int zrkapi_ServiceRegistrationOptions_setServicePriority(zrkapi_ServiceRegistrationOptions* options, int priority);
+int zrkapi_ServiceRegistrationOptions_getServicePriority(zrkapi_ServiceRegistrationOptions* options);
+void zrkapi_ServiceRegistrationOptions_setPartsToRegister(zrkapi_ServiceRegistrationOptions* options, int parts);
+int zrkapi_ServiceRegistrationOptions_getPartsToRegister(zrkapi_ServiceRegistrationOptions* options);
+int zrkapi_ServiceRegistrationOptions_addActiveSubServiceCodeRange(zrkapi_ServiceRegistrationOptions* options,
+                                                                   int begin, int end, int priority);
+void zrkapi_ServiceRegistrationOptions_removeAllActiveSubServiceCodeRanges(zrkapi_ServiceRegistrationOptions* options);
+
+/* resolution lists */
+zrkapi_ResolutionList* zrkapi_ResolutionList_create(zrkapi_ResolutionList* from);
+void zrkapi_ResolutionList_destroy(zrkapi_ResolutionList* list);
+int zrkapi_ResolutionList_add(zrkapi_ResolutionList* list, const char* topic, const zrkapi_CorrelationId* id);
+int zrkapi_ResolutionList_addFromMessage(zrkapi_ResolutionList* list, zrkapi_Message* message,
+                                         const zrkapi_CorrelationId* id);
+int zrkapi_ResolutionList_addAttribute(zrkapi_ResolutionList* list, zrkapi_Name* attribute);
+int zrkapi_ResolutionList_size(zrkapi_ResolutionList* list);
+int zrkapi_ResolutionList_correlationIdAt(zrkapi_ResolutionList* list, zrkapi_CorrelationId* id, size_t index);
+int zrkapi_ResolutionList_topicStringAt(zrkapi_ResolutionList* list, const char** topic, size_t index);
+int zrkapi_ResolutionList_statusAt(zrkapi_ResolutionList* list, int* status, size_t index);
+int zrkapi_ResolutionList_messageAt(zrkapi_ResolutionList* list, zrkapi_Message** message, size_t index);
+int zrkapi_ResolutionList_topicString(zrkapi_ResolutionList* list, const char** topic, const zrkapi_CorrelationId* id);
+int zrkapi_ResolutionList_status(zrkapi_ResolutionList* list, int* status, const zrkapi_CorrelationId* id);
+int zrkapi_ResolutionList_message(zrkapi_ResolutionList* list, zrkapi_Message** message,
+                                  const zrkapi_CorrelationId* id);
+int zrkapi_ResolutionList_attribute(zrkapi_ResolutionList* list, zrkapi_Element** element, zrkapi_Name* attribute,
+                                    const zrkapi_CorrelationId* id);
+int zrkapi_ResolutionList_attributeAt(zrkapi_ResolutionList* list, zrkapi_Element** element, zrkapi_Name* attribute,
+                                      size_t index);
+zrkapi_Element* zrkapi_ResolutionList_extractAttributeFromResolutionSuccess(zrkapi_Message* message,
+                                                                            zrkapi_Name* attribute);
+
+/* topics */
+zrkapi_Topic* zrkapi_Topic_create(zrkapi_Topic* from);
+void zrkapi_Topic_destroy(zrkapi_Topic* topic);
+int zrkapi_Topic_compare(zrkapi_Topic* lhs, zrkapi_Topic* rhs);
+zrkapi_Service* zrkapi_Topic_service(zrkapi_Topic* topic);
+int zrkapi_Topic_isActive(zrkapi_Topic* topic);
+
+/* logging */
+int zrkapi_Logging_registerCallback(zrkapi_LogCallback callback, int thresholdSeverity);
+void zrkapi_Logging_logTestMessage(int severity);
+
+/* TLS options */
+zrkapi_TlsOptions* zrkapi_TlsOptions_create(void);
+zrkapi_TlsOptions* zrkapi_TlsOptions_createFromFiles(const char* credentialsFile, const char* credentialsPassword,
+                                                     const char* trustedCertificatesFile);
+zrkapi_TlsOptions* zrkapi_TlsOptions_createFromBlobs(const char* credentials, int credentialsLength,
+                                                     const char* credentialsPassword, const char* trustedCertificates,
+                                                     int trustedCertificatesLength);
+zrkapi_TlsOptions* zrkapi_TlsOptions_duplicate(const zrkapi_TlsOptions* options);
+void zrkapi_TlsOptions_copy(zrkapi_TlsOptions* destination, const zrkapi_TlsOptions* source);
+void zrkapi_TlsOptions_destroy(zrkapi_TlsOptions* options);
+void zrkapi_TlsOptions_setTlsHandshakeTimeoutMs(zrkapi_TlsOptions* options, int ms);
+void zrkapi_TlsOptions_setCrlFetchTimeoutMs(zrkapi_TlsOptions* options, int ms);
+
+/* topic lists */
+zrkapi_TopicList* zrkapi_TopicList_create(zrkapi_TopicList* from);
+void zrkapi_TopicList_destroy(zrkapi_TopicList* list);
+int zrkapi_TopicList_add(zrkapi_TopicList* list, const char* topic, const zrkapi_CorrelationId* id);
+int zrkapi_TopicList_addFromMessage(zrkapi_TopicList* list, zrkapi_Message* message, const zrkapi_CorrelationId* id);
+int zrkapi_TopicList_correlationIdAt(zrkapi_TopicList* list, zrkapi_CorrelationId* id, size_t index);
+int zrkapi_TopicList_topicString(zrkapi_TopicList* list, const char** topic, const zrkapi_CorrelationId* id);
+int zrkapi_TopicList_topicStringAt(zrkapi_TopicList* list, const char** topic, size_t index);
+int zrkapi_TopicList_status(zrkapi_TopicList* list, int* status, const zrkapi_CorrelationId* id);
+int zrkapi_TopicList_statusAt(zrkapi_TopicList* list, int* status, size_t index);
+int zrkapi_TopicList_message(zrkapi_TopicList* list, zrkapi_Message** message, const zrkapi_CorrelationId* id);
+int zrkapi_TopicList_messageAt(zrkapi_TopicList* list, zrkapi_Message** message, size_t index);
+int zrkapi_TopicList_size(zrkapi_TopicList* list);
+
+/* leased lines */
+int zrkapi_WyvUtil_getOptionsForLeasedLines(zrkapi_SessionOptions* sessionOptions, const zrkapi_TlsOptions* tlsOptions,
+                                            int remote);
+
+#pragma GCC visibility pop
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,157 @@
+// Objects that the application holds by a counted handle, and that the library holds by Ref and WeakRef. The handle is
+// the object's address. Everything that never leaves the library is held by std::shared_ptr instead: that can't serve
+// here, because a borrowed handle must be able to take and report references.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <new>
+#include <utility>
+
+#include "qorma_default.h"
+
+namespace Tarnwell {
+
+template <class T>
+class Ref;
+template <class T>
+class WeakRef;
+
+class Counted {
+public:
+    Counted(const Counted&) = delete;
+    Counted& operator=(const Counted&) = delete;
+
+    // Both may be called from any thread. addRef returns the number of references there are now.
+    int addRef() { return d_block->strong.fetch_add(1, std::memory_order_relaxed) + 1; }
+    void release() {
+        Block* const block = d_block;
+        if (block->strong.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+        this->~Counted();
+        block->releaseWeak();
+    }
+
+protected:
+    // Only make() constructs counted objects. They can't hand out references to themselves before they are complete.
+    Counted() = default;
+    virtual ~Counted() = default;
+
+private:
+    template <class T>
+    friend class WeakRef;
+    template <class T, class... Arguments>
+    friend Ref<T> makeFrom(qorma::Allocator* allocator, Arguments&&... arguments);
+
+    // Stands before the object in the same piece of memory, and stays while weak references do.
+    struct alignas(std::max_align_t) Block {
+        qorma::Allocator* allocator;
+        std::atomic<int> strong{1};
+        std::atomic<int> weak{1};  // all strong references together count as one
+
+        bool tryAddRef() {
+            int count = strong.load(std::memory_order_relaxed);
+            while (count != 0 && !strong.compare_exchange_weak(count, count + 1, std::memory_order_acq_rel)) {
+            }
+            return count != 0;
+        }
+        void releaseWeak() {
+            if (weak.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+            qorma::Allocator* const from = allocator;
+            this->~Block();
+            from->deallocate(this);
+        }
+    };
+
+    Block* d_block = nullptr;
+};
+
+// A strong reference, or none.
+template <class T>
+class Ref {
+public:
+    Ref() = default;
+    Ref(std::nullptr_t) {}
+    explicit Ref(T* object) : d_object(object) {  // takes a reference of its own
+        if (d_object) d_object->addRef();
+    }
+    Ref(const Ref& other) : Ref(other.d_object) {}
+    Ref(Ref&& other) noexcept : d_object(other.detach()) {}
+    template <class U>
+    requires std::is_convertible_v<U*, T*> Ref(Ref<U> other) : d_object(other.detach()) {}
+    ~Ref() {
+        if (d_object) d_object->release();
+    }
+    Ref& operator=(Ref other) noexcept {
+        std::swap(d_object, other.d_object);
+        return *this;
+    }
+
+    static Ref adopt(T* object) {  // takes over the caller's reference
+        Ref ref;
+        ref.d_object = object;
+        return ref;
+    }
+    T* detach() { return std::exchange(d_object, nullptr); }  // gives the reference to the caller
+
+    T* get() const { return d_object; }
+    T* operator->() const { return d_object; }
+    T& operator*() const { return *d_object; }
+    explicit operator bool() const { return d_object != nullptr; }
+    bool operator==(const Ref&) const = default;
+
+private:
+    T* d_object = nullptr;
+};
+
+// Doesn't keep the object; lock() gives a strong reference while there are others.
+template <class T>
+class WeakRef {
+public:
+    WeakRef() = default;
+    WeakRef(const Ref<T>& object) : WeakRef(object.get()) {}
+    explicit WeakRef(T* object) : d_object(object), d_block(object ? object->d_block : nullptr) { addWeak(); }
+    WeakRef(const WeakRef& other) : d_object(other.d_object), d_block(other.d_block) { addWeak(); }
+    WeakRef(WeakRef&& other) noexcept
+        : d_object(std::exchange(other.d_object, nullptr)), d_block(std::exchange(other.d_block, nullptr)) {}
+    ~WeakRef() {
+        if (d_block) d_block->releaseWeak();
+    }
+    WeakRef& operator=(WeakRef other) noexcept {
+        std::swap(d_object, other.d_object);
+        std::swap(d_block, other.d_block);
+        return *this;
+    }
+
+    Ref<T> lock() const { return d_block && d_block->tryAddRef() ? Ref<T>::adopt(d_object) : Ref<T>(); }
+
+private:
+    void addWeak() {
+        if (d_block) d_block->weak.fetch_add(1, std::memory_order_relaxed);
+    }
+
+    T* d_object = nullptr;
+    Counted::Block* d_block = nullptr;
+};
+
+template <class T, class... Arguments>
+Ref<T> makeFrom(qorma::Allocator* allocator, Arguments&&... arguments) {
+    using Block = Counted::Block;
+    static_assert(alignof(T) <= alignof(Block));
+    void* const memory = allocator->allocate(sizeof(Block) + sizeof(T));
+    Block* const block = ::new (memory) Block{allocator};
+    try {
+        T* const object = ::new (static_cast<void*>(block + 1)) T(std::forward<Arguments>(arguments)...);
+        static_cast<Counted*>(object)->d_block = block;
+        return Ref<T>::adopt(object);
+    } catch (...) {
+        allocator->deallocate(memory);
+        throw;
+    }
+}
+
+template <class T, class... Arguments>
+Ref<T> make(Arguments&&... arguments) {
+    return makeFrom<T>(qorma::Default::defaultAllocator(), std::forward<Arguments>(arguments)...);
+}
+
+}  // namespace Tarnwell

@@ -1,0 +1,56 @@
+// The frame of every exported function: arguments are checked in a fixed order, before anything is done or written,
+// and no exception leaves the library. A typical one:
+//
+//     int zrkapi_Event_addRef(const zrkapi_Event* event) {
+//         if (int rc = nonNull({{event, "Null event"}})) return rc;
+//         return exported([&] { return ...; });
+//     }
+#pragma once
+
+#include <exception>
+#include <initializer_list>
+#include <type_traits>
+
+#include "zrkapi_errorutil.h"
+
+namespace Tarnwell {
+
+struct Argument {
+    const void* value;
+    const char* textWhenNull;
+};
+
+// Fails for the first argument that is null; else 0.
+inline int nonNull(std::initializer_list<Argument> arguments) {
+    for (const Argument& argument : arguments) {
+        if (!argument.value) return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "%s", argument.textWhenNull);
+    }
+    return 0;
+}
+
+// Runs the body of an exported function. If it throws, the last error says why and the answer is the failed value.
+template <class Body, class Result = std::invoke_result_t<Body>>
+Result exported(Body&& body, std::type_identity_t<Result> failed) noexcept {
+    try {
+        return body();
+    } catch (const std::exception& exception) {
+        fail(ZRKAPI_ERROR_INTERNAL_ERROR, "%s", exception.what());
+    } catch (...) {
+        fail(ZRKAPI_ERROR_INTERNAL_ERROR, "Unknown exception");
+    }
+    return failed;
+}
+
+// The same where the failed value is the code of an internal error, null, or nothing.
+template <class Body, class Result = std::invoke_result_t<Body>>
+Result exported(Body&& body) noexcept {
+    if constexpr (std::is_void_v<Result>) {
+        exported([&] { return body(), 0; }, 0);
+    } else if constexpr (std::is_same_v<Result, int>) {
+        return exported(body, ZRKAPI_ERROR_INTERNAL_ERROR);
+    } else {
+        return exported(body, Result{});
+    }
+}
+
+}  // namespace Tarnwell

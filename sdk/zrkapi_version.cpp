@@ -1,0 +1,10 @@
+#include <zrkapi.h>
+
+void zrkapi_getVersionInfo(int* major, int* minor, int* patch, int* build) {
+    if (major) *major = 3;
+    if (minor) *minor = 13;
+    if (patch) *patch = 1;
+    if (build) *build = 1;
+}
+
+const char* zrkapi_getVersionIdentifier() { return ZRKAPI_BUILD_IDENTIFIER; }
