@@ -1,0 +1,978 @@
+// Exported functions that only say that they aren't built yet. Each moves out of here with its checks and its work.
+#include <zrkapi.h>
+
+#include "zrkapi_errorutil.h"
+
+using Tarnwell::notBuilt;
+
+int zrkapi_Identity_addRef(zrkapi_Identity*) { return notBuilt("zrkapi_Identity_addRef"); }
+void zrkapi_Identity_release(zrkapi_Identity*) { notBuilt("zrkapi_Identity_release"); }
+int zrkapi_UserHandle_addRef(zrkapi_Identity*) { return notBuilt("zrkapi_UserHandle_addRef"); }
+void zrkapi_UserHandle_release(zrkapi_Identity*) { notBuilt("zrkapi_UserHandle_release"); }
+zrkapi_Name* zrkapi_Name_create(const char*) { return notBuilt("zrkapi_Name_create"), nullptr; }
+void zrkapi_Name_destroy(zrkapi_Name*) { notBuilt("zrkapi_Name_destroy"); }
+zrkapi_Name* zrkapi_Name_duplicate(zrkapi_Name*) { return notBuilt("zrkapi_Name_duplicate"), nullptr; }
+int zrkapi_Name_equalsStr(zrkapi_Name*, const char*) { return notBuilt("zrkapi_Name_equalsStr"); }
+const char* zrkapi_Name_string(zrkapi_Name*) { return notBuilt("zrkapi_Name_string"), nullptr; }
+size_t zrkapi_Name_length(zrkapi_Name*) { return notBuilt("zrkapi_Name_length"), 0; }
+zrkapi_Name* zrkapi_Name_findName(const char*) { return notBuilt("zrkapi_Name_findName"), nullptr; }
+zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions*, zrkapi_EventHandler, zrkapi_EventDispatcher*, void*) {
+    return notBuilt("zrkapi_Session_create"), nullptr;
+}
+void zrkapi_Session_destroy(zrkapi_Session*) { notBuilt("zrkapi_Session_destroy"); }
+int zrkapi_Session_start(zrkapi_Session*) { return notBuilt("zrkapi_Session_start"); }
+int zrkapi_Session_startAsync(zrkapi_Session*) { return notBuilt("zrkapi_Session_startAsync"); }
+int zrkapi_Session_stop(zrkapi_Session*) { return notBuilt("zrkapi_Session_stop"); }
+int zrkapi_Session_stopAsync(zrkapi_Session*) { return notBuilt("zrkapi_Session_stopAsync"); }
+int zrkapi_Session_nextEvent(zrkapi_Session*, zrkapi_Event**, unsigned int) {
+    return notBuilt("zrkapi_Session_nextEvent");
+}
+int zrkapi_Session_tryNextEvent(zrkapi_Session*, zrkapi_Event**) { return notBuilt("zrkapi_Session_tryNextEvent"); }
+int zrkapi_Session_subscribe(zrkapi_Session*, zrkapi_SubscriptionList*, zrkapi_Identity*, const char*, int) {
+    return notBuilt("zrkapi_Session_subscribe");
+}
+int zrkapi_Session_resubscribe(zrkapi_Session*, zrkapi_SubscriptionList*, const char*, int) {
+    return notBuilt("zrkapi_Session_resubscribe");
+}
+int zrkapi_Session_resubscribeWithId(zrkapi_Session*, zrkapi_SubscriptionList*, int, const char*, int) {
+    return notBuilt("zrkapi_Session_resubscribeWithId");
+}
+int zrkapi_Session_unsubscribe(zrkapi_Session*, zrkapi_SubscriptionList*, const char*, int) {
+    return notBuilt("zrkapi_Session_unsubscribe");
+}
+int zrkapi_Session_cancel(zrkapi_Session*, const zrkapi_CorrelationId*, size_t, const char*, int) {
+    return notBuilt("zrkapi_Session_cancel");
+}
+int zrkapi_Session_sendRequest(zrkapi_Session*, zrkapi_Request*, zrkapi_CorrelationId*, zrkapi_Identity*,
+                               zrkapi_EventQueue*, const char*, int) {
+    return notBuilt("zrkapi_Session_sendRequest");
+}
+int zrkapi_Session_sendRequestTemplate(zrkapi_Session*, zrkapi_RequestTemplate*, zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_Session_sendRequestTemplate");
+}
+int zrkapi_Session_createSnapshotRequestTemplate(zrkapi_RequestTemplate**, zrkapi_Session*, const char*,
+                                                 zrkapi_Identity*, zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_Session_createSnapshotRequestTemplate");
+}
+int zrkapi_Session_setStatusCorrelationId(zrkapi_Session*, zrkapi_Service*, zrkapi_Identity*,
+                                          const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_Session_setStatusCorrelationId");
+}
+zrkapi_AbstractSession* zrkapi_Session_getAbstractSession(zrkapi_Session*) {
+    return notBuilt("zrkapi_Session_getAbstractSession"), nullptr;
+}
+int zrkapi_Session_openService(zrkapi_Session*, const char*) { return notBuilt("zrkapi_Session_openService"); }
+int zrkapi_Session_openServiceAsync(zrkapi_Session*, const char*, zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_Session_openServiceAsync");
+}
+int zrkapi_Session_generateToken(zrkapi_Session*, zrkapi_CorrelationId*, zrkapi_EventQueue*) {
+    return notBuilt("zrkapi_Session_generateToken");
+}
+int zrkapi_Session_getService(zrkapi_Session*, zrkapi_Service**, const char*) {
+    return notBuilt("zrkapi_Session_getService");
+}
+int zrkapi_Session_sendAuthorizationRequest(zrkapi_Session*, zrkapi_Request*, zrkapi_Identity*, zrkapi_CorrelationId*,
+                                            zrkapi_EventQueue*, const char*, int) {
+    return notBuilt("zrkapi_Session_sendAuthorizationRequest");
+}
+zrkapi_Identity* zrkapi_Session_createIdentity(zrkapi_Session*) {
+    return notBuilt("zrkapi_Session_createIdentity"), nullptr;
+}
+zrkapi_Identity* zrkapi_Session_createUserHandle(zrkapi_Session*) {
+    return notBuilt("zrkapi_Session_createUserHandle"), nullptr;
+}
+zrkapi_SubscriptionItr* zrkapi_SubscriptionItr_create(zrkapi_Session*) {
+    return notBuilt("zrkapi_SubscriptionItr_create"), nullptr;
+}
+void zrkapi_SubscriptionItr_destroy(zrkapi_SubscriptionItr*) { notBuilt("zrkapi_SubscriptionItr_destroy"); }
+int zrkapi_SubscriptionItr_next(zrkapi_SubscriptionItr*, const char**, zrkapi_CorrelationId*, int*) {
+    return notBuilt("zrkapi_SubscriptionItr_next");
+}
+int zrkapi_SubscriptionItr_isValid(zrkapi_SubscriptionItr*) { return notBuilt("zrkapi_SubscriptionItr_isValid"); }
+int zrkapi_AbstractSession_cancel(zrkapi_AbstractSession*, const zrkapi_CorrelationId*, size_t, const char*, int) {
+    return notBuilt("zrkapi_AbstractSession_cancel");
+}
+int zrkapi_AbstractSession_openService(zrkapi_AbstractSession*, const char*) {
+    return notBuilt("zrkapi_AbstractSession_openService");
+}
+int zrkapi_AbstractSession_openServiceAsync(zrkapi_AbstractSession*, const char*, zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_AbstractSession_openServiceAsync");
+}
+int zrkapi_AbstractSession_getService(zrkapi_AbstractSession*, zrkapi_Service**, const char*) {
+    return notBuilt("zrkapi_AbstractSession_getService");
+}
+int zrkapi_AbstractSession_sendAuthorizationRequest(zrkapi_AbstractSession*, zrkapi_Request*, zrkapi_Identity*,
+                                                    zrkapi_CorrelationId*, zrkapi_EventQueue*, const char*, int) {
+    return notBuilt("zrkapi_AbstractSession_sendAuthorizationRequest");
+}
+int zrkapi_AbstractSession_generateToken(zrkapi_AbstractSession*, zrkapi_CorrelationId*, zrkapi_EventQueue*) {
+    return notBuilt("zrkapi_AbstractSession_generateToken");
+}
+int zrkapi_AbstractSession_generateManualToken(zrkapi_AbstractSession*, zrkapi_CorrelationId*, const char*, const char*,
+                                               zrkapi_EventQueue*) {
+    return notBuilt("zrkapi_AbstractSession_generateManualToken");
+}
+zrkapi_Identity* zrkapi_AbstractSession_createIdentity(zrkapi_AbstractSession*) {
+    return notBuilt("zrkapi_AbstractSession_createIdentity"), nullptr;
+}
+int zrkapi_Identity_hasEntitlements(zrkapi_Identity*, zrkapi_Service*, zrkapi_Element*, const int*, size_t, int*,
+                                    int*) {
+    return notBuilt("zrkapi_Identity_hasEntitlements");
+}
+int zrkapi_Identity_isAuthorized(zrkapi_Identity*, zrkapi_Service*) { return notBuilt("zrkapi_Identity_isAuthorized"); }
+int zrkapi_Identity_getSeatType(zrkapi_Identity*, int*) { return notBuilt("zrkapi_Identity_getSeatType"); }
+int zrkapi_UserHandle_hasEntitlements(zrkapi_Identity*, zrkapi_Service*, zrkapi_Element*, const int*, size_t, int*,
+                                      int*) {
+    return notBuilt("zrkapi_UserHandle_hasEntitlements");
+}
+int zrkapi_DiagnosticsUtil_memoryInfo(char*, size_t) { return notBuilt("zrkapi_DiagnosticsUtil_memoryInfo"); }
+int zrkapi_HighResolutionClock_now(zrkapi_TimePoint*) { return notBuilt("zrkapi_HighResolutionClock_now"); }
+long long zrkapi_TimePointUtil_nanosecondsBetween(const zrkapi_TimePoint*, const zrkapi_TimePoint*) {
+    return notBuilt("zrkapi_TimePointUtil_nanosecondsBetween"), 0;
+}
+int zrkapi_Datetime_compare(zrkapi_Datetime, zrkapi_Datetime) { return notBuilt("zrkapi_Datetime_compare"); }
+int zrkapi_HighPrecisionDatetime_compare(const zrkapi_HighPrecisionDatetime*, const zrkapi_HighPrecisionDatetime*) {
+    return notBuilt("zrkapi_HighPrecisionDatetime_compare");
+}
+int zrkapi_HighPrecisionDatetime_fromTimePoint(zrkapi_HighPrecisionDatetime*, const zrkapi_TimePoint*, short) {
+    return notBuilt("zrkapi_HighPrecisionDatetime_fromTimePoint");
+}
+int zrkapi_Datetime_print(const zrkapi_Datetime*, zrkapi_StreamWriter, void*, int, int) {
+    return notBuilt("zrkapi_Datetime_print");
+}
+int zrkapi_HighPrecisionDatetime_print(const zrkapi_HighPrecisionDatetime*, zrkapi_StreamWriter, void*, int, int) {
+    return notBuilt("zrkapi_HighPrecisionDatetime_print");
+}
+zrkapi_SessionOptions* zrkapi_SessionOptions_create() { return notBuilt("zrkapi_SessionOptions_create"), nullptr; }
+zrkapi_SessionOptions* zrkapi_SessionOptions_duplicate(const zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_duplicate"), nullptr;
+}
+void zrkapi_SessionOptions_destroy(zrkapi_SessionOptions*) { notBuilt("zrkapi_SessionOptions_destroy"); }
+void zrkapi_SessionOptions_copy(zrkapi_SessionOptions*, const zrkapi_SessionOptions*) {
+    notBuilt("zrkapi_SessionOptions_copy");
+}
+int zrkapi_SessionOptions_print(const zrkapi_SessionOptions*, zrkapi_StreamWriter, void*, int, int) {
+    return notBuilt("zrkapi_SessionOptions_print");
+}
+int zrkapi_SessionOptions_setServerHost(zrkapi_SessionOptions*, const char*) {
+    return notBuilt("zrkapi_SessionOptions_setServerHost");
+}
+int zrkapi_SessionOptions_setServerPort(zrkapi_SessionOptions*, unsigned short) {
+    return notBuilt("zrkapi_SessionOptions_setServerPort");
+}
+int zrkapi_SessionOptions_setServerAddress(zrkapi_SessionOptions*, const char*, unsigned short, size_t) {
+    return notBuilt("zrkapi_SessionOptions_setServerAddress");
+}
+int zrkapi_SessionOptions_removeServerAddress(zrkapi_SessionOptions*, size_t) {
+    return notBuilt("zrkapi_SessionOptions_removeServerAddress");
+}
+int zrkapi_SessionOptions_setConnectTimeout(zrkapi_SessionOptions*, unsigned int) {
+    return notBuilt("zrkapi_SessionOptions_setConnectTimeout");
+}
+int zrkapi_SessionOptions_setDefaultServices(zrkapi_SessionOptions*, const char*) {
+    return notBuilt("zrkapi_SessionOptions_setDefaultServices");
+}
+int zrkapi_SessionOptions_setDefaultSubscriptionService(zrkapi_SessionOptions*, const char*) {
+    return notBuilt("zrkapi_SessionOptions_setDefaultSubscriptionService");
+}
+void zrkapi_SessionOptions_setDefaultTopicPrefix(zrkapi_SessionOptions*, const char*) {
+    notBuilt("zrkapi_SessionOptions_setDefaultTopicPrefix");
+}
+void zrkapi_SessionOptions_setAllowMultipleCorrelatorsPerMsg(zrkapi_SessionOptions*, int) {
+    notBuilt("zrkapi_SessionOptions_setAllowMultipleCorrelatorsPerMsg");
+}
+void zrkapi_SessionOptions_setClientMode(zrkapi_SessionOptions*, int) {
+    notBuilt("zrkapi_SessionOptions_setClientMode");
+}
+void zrkapi_SessionOptions_setMaxPendingRequests(zrkapi_SessionOptions*, int) {
+    notBuilt("zrkapi_SessionOptions_setMaxPendingRequests");
+}
+void zrkapi_SessionOptions_setAutoRestartOnDisconnection(zrkapi_SessionOptions*, int) {
+    notBuilt("zrkapi_SessionOptions_setAutoRestartOnDisconnection");
+}
+void zrkapi_SessionOptions_setAuthenticationOptions(zrkapi_SessionOptions*, const char*) {
+    notBuilt("zrkapi_SessionOptions_setAuthenticationOptions");
+}
+void zrkapi_SessionOptions_setNumStartAttempts(zrkapi_SessionOptions*, int) {
+    notBuilt("zrkapi_SessionOptions_setNumStartAttempts");
+}
+void zrkapi_SessionOptions_setMaxEventQueueSize(zrkapi_SessionOptions*, size_t) {
+    notBuilt("zrkapi_SessionOptions_setMaxEventQueueSize");
+}
+int zrkapi_SessionOptions_setSlowConsumerWarningHiWaterMark(zrkapi_SessionOptions*, float) {
+    return notBuilt("zrkapi_SessionOptions_setSlowConsumerWarningHiWaterMark");
+}
+int zrkapi_SessionOptions_setSlowConsumerWarningLoWaterMark(zrkapi_SessionOptions*, float) {
+    return notBuilt("zrkapi_SessionOptions_setSlowConsumerWarningLoWaterMark");
+}
+int zrkapi_SessionOptions_setDefaultKeepAliveInactivityTime(zrkapi_SessionOptions*, int) {
+    return notBuilt("zrkapi_SessionOptions_setDefaultKeepAliveInactivityTime");
+}
+int zrkapi_SessionOptions_setDefaultKeepAliveResponseTimeout(zrkapi_SessionOptions*, int) {
+    return notBuilt("zrkapi_SessionOptions_setDefaultKeepAliveResponseTimeout");
+}
+int zrkapi_SessionOptions_setKeepAliveEnabled(zrkapi_SessionOptions*, int) {
+    return notBuilt("zrkapi_SessionOptions_setKeepAliveEnabled");
+}
+void zrkapi_SessionOptions_setRecordSubscriptionDataReceiveTimes(zrkapi_SessionOptions*, int) {
+    notBuilt("zrkapi_SessionOptions_setRecordSubscriptionDataReceiveTimes");
+}
+int zrkapi_SessionOptions_setServiceCheckTimeout(zrkapi_SessionOptions*, int) {
+    return notBuilt("zrkapi_SessionOptions_setServiceCheckTimeout");
+}
+int zrkapi_SessionOptions_setServiceDownloadTimeout(zrkapi_SessionOptions*, int) {
+    return notBuilt("zrkapi_SessionOptions_setServiceDownloadTimeout");
+}
+int zrkapi_SessionOptions_setFlushPublishedEventsTimeout(zrkapi_SessionOptions*, int) {
+    return notBuilt("zrkapi_SessionOptions_setFlushPublishedEventsTimeout");
+}
+void zrkapi_SessionOptions_setTlsOptions(zrkapi_SessionOptions*, const zrkapi_TlsOptions*) {
+    notBuilt("zrkapi_SessionOptions_setTlsOptions");
+}
+const char* zrkapi_SessionOptions_serverHost(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_serverHost"), nullptr;
+}
+int zrkapi_SessionOptions_serverPort(zrkapi_SessionOptions*) { return notBuilt("zrkapi_SessionOptions_serverPort"); }
+int zrkapi_SessionOptions_numServerAddresses(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_numServerAddresses");
+}
+int zrkapi_SessionOptions_getServerAddress(zrkapi_SessionOptions*, const char**, unsigned short*, size_t) {
+    return notBuilt("zrkapi_SessionOptions_getServerAddress");
+}
+int zrkapi_SessionOptions_connectTimeout(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_connectTimeout");
+}
+const char* zrkapi_SessionOptions_defaultServices(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_defaultServices"), nullptr;
+}
+const char* zrkapi_SessionOptions_defaultSubscriptionService(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_defaultSubscriptionService"), nullptr;
+}
+const char* zrkapi_SessionOptions_defaultTopicPrefix(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_defaultTopicPrefix"), nullptr;
+}
+int zrkapi_SessionOptions_allowMultipleCorrelatorsPerMsg(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_allowMultipleCorrelatorsPerMsg");
+}
+int zrkapi_SessionOptions_clientMode(zrkapi_SessionOptions*) { return notBuilt("zrkapi_SessionOptions_clientMode"); }
+int zrkapi_SessionOptions_maxPendingRequests(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_maxPendingRequests");
+}
+int zrkapi_SessionOptions_autoRestartOnDisconnection(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_autoRestartOnDisconnection");
+}
+const char* zrkapi_SessionOptions_authenticationOptions(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_authenticationOptions"), nullptr;
+}
+int zrkapi_SessionOptions_numStartAttempts(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_numStartAttempts");
+}
+size_t zrkapi_SessionOptions_maxEventQueueSize(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_maxEventQueueSize"), 0;
+}
+float zrkapi_SessionOptions_slowConsumerWarningHiWaterMark(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_slowConsumerWarningHiWaterMark"), 0;
+}
+float zrkapi_SessionOptions_slowConsumerWarningLoWaterMark(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_slowConsumerWarningLoWaterMark"), 0;
+}
+int zrkapi_SessionOptions_defaultKeepAliveInactivityTime(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_defaultKeepAliveInactivityTime");
+}
+int zrkapi_SessionOptions_defaultKeepAliveResponseTimeout(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_defaultKeepAliveResponseTimeout");
+}
+int zrkapi_SessionOptions_keepAliveEnabled(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_keepAliveEnabled");
+}
+int zrkapi_SessionOptions_recordSubscriptionDataReceiveTimes(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_recordSubscriptionDataReceiveTimes");
+}
+int zrkapi_SessionOptions_serviceCheckTimeout(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_serviceCheckTimeout");
+}
+int zrkapi_SessionOptions_serviceDownloadTimeout(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_serviceDownloadTimeout");
+}
+int zrkapi_SessionOptions_flushPublishedEventsTimeout(zrkapi_SessionOptions*) {
+    return notBuilt("zrkapi_SessionOptions_flushPublishedEventsTimeout");
+}
+int zrkapi_Event_eventType(zrkapi_Event*) { return notBuilt("zrkapi_Event_eventType"); }
+int zrkapi_Event_addRef(zrkapi_Event*) { return notBuilt("zrkapi_Event_addRef"); }
+int zrkapi_Event_release(zrkapi_Event*) { return notBuilt("zrkapi_Event_release"); }
+zrkapi_MessageIterator* zrkapi_MessageIterator_create(zrkapi_Event*) {
+    return notBuilt("zrkapi_MessageIterator_create"), nullptr;
+}
+void zrkapi_MessageIterator_destroy(zrkapi_MessageIterator*) { notBuilt("zrkapi_MessageIterator_destroy"); }
+int zrkapi_MessageIterator_next(zrkapi_MessageIterator*, zrkapi_Message**) {
+    return notBuilt("zrkapi_MessageIterator_next");
+}
+zrkapi_EventQueue* zrkapi_EventQueue_create() { return notBuilt("zrkapi_EventQueue_create"), nullptr; }
+int zrkapi_EventQueue_destroy(zrkapi_EventQueue*) { return notBuilt("zrkapi_EventQueue_destroy"); }
+zrkapi_Event* zrkapi_EventQueue_nextEvent(zrkapi_EventQueue*, int) {
+    return notBuilt("zrkapi_EventQueue_nextEvent"), nullptr;
+}
+int zrkapi_EventQueue_tryNextEvent(zrkapi_EventQueue*, zrkapi_Event**) {
+    return notBuilt("zrkapi_EventQueue_tryNextEvent");
+}
+int zrkapi_EventQueue_purge(zrkapi_EventQueue*) { return notBuilt("zrkapi_EventQueue_purge"); }
+zrkapi_EventDispatcher* zrkapi_EventDispatcher_create(size_t) {
+    return notBuilt("zrkapi_EventDispatcher_create"), nullptr;
+}
+void zrkapi_EventDispatcher_destroy(zrkapi_EventDispatcher*) { notBuilt("zrkapi_EventDispatcher_destroy"); }
+int zrkapi_EventDispatcher_start(zrkapi_EventDispatcher*) { return notBuilt("zrkapi_EventDispatcher_start"); }
+int zrkapi_EventDispatcher_stop(zrkapi_EventDispatcher*) { return notBuilt("zrkapi_EventDispatcher_stop"); }
+int zrkapi_EventDispatcher_dispatchEvents(zrkapi_EventDispatcher*) {
+    return notBuilt("zrkapi_EventDispatcher_dispatchEvents");
+}
+zrkapi_Name* zrkapi_Message_messageType(zrkapi_Message*) { return notBuilt("zrkapi_Message_messageType"), nullptr; }
+const char* zrkapi_Message_typeString(zrkapi_Message*) { return notBuilt("zrkapi_Message_typeString"), nullptr; }
+const char* zrkapi_Message_topicName(zrkapi_Message*) { return notBuilt("zrkapi_Message_topicName"), nullptr; }
+int zrkapi_Message_numCorrelationIds(zrkapi_Message*) { return notBuilt("zrkapi_Message_numCorrelationIds"); }
+zrkapi_CorrelationId zrkapi_Message_correlationId(zrkapi_Message*, size_t) {
+    return notBuilt("zrkapi_Message_correlationId"), zrkapi_CorrelationId{};
+}
+zrkapi_Service* zrkapi_Message_service(zrkapi_Message*) { return notBuilt("zrkapi_Message_service"), nullptr; }
+zrkapi_Element* zrkapi_Message_elements(zrkapi_Message*) { return notBuilt("zrkapi_Message_elements"), nullptr; }
+const void* zrkapi_Message_privateData(zrkapi_Message*, size_t*) {
+    return notBuilt("zrkapi_Message_privateData"), nullptr;
+}
+int zrkapi_Message_addRef(zrkapi_Message*) { return notBuilt("zrkapi_Message_addRef"); }
+int zrkapi_Message_release(zrkapi_Message*) { return notBuilt("zrkapi_Message_release"); }
+int zrkapi_Message_fragmentType(zrkapi_Message*) { return notBuilt("zrkapi_Message_fragmentType"); }
+int zrkapi_Message_recapType(zrkapi_Message*) { return notBuilt("zrkapi_Message_recapType"); }
+int zrkapi_Message_timeReceived(zrkapi_Message*, zrkapi_TimePoint*) { return notBuilt("zrkapi_Message_timeReceived"); }
+int zrkapi_Message_print(zrkapi_Message*, zrkapi_StreamWriter, void*, int, int) {
+    return notBuilt("zrkapi_Message_print");
+}
+zrkapi_SubscriptionList* zrkapi_SubscriptionList_create() {
+    return notBuilt("zrkapi_SubscriptionList_create"), nullptr;
+}
+void zrkapi_SubscriptionList_destroy(zrkapi_SubscriptionList*) { notBuilt("zrkapi_SubscriptionList_destroy"); }
+int zrkapi_SubscriptionList_clear(zrkapi_SubscriptionList*) { return notBuilt("zrkapi_SubscriptionList_clear"); }
+int zrkapi_SubscriptionList_size(zrkapi_SubscriptionList*) { return notBuilt("zrkapi_SubscriptionList_size"); }
+int zrkapi_SubscriptionList_add(zrkapi_SubscriptionList*, const char*, const zrkapi_CorrelationId*, const char**,
+                                const char**, size_t, size_t) {
+    return notBuilt("zrkapi_SubscriptionList_add");
+}
+int zrkapi_SubscriptionList_addResolved(zrkapi_SubscriptionList*, const char*, const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_SubscriptionList_addResolved");
+}
+int zrkapi_SubscriptionList_append(zrkapi_SubscriptionList*, const zrkapi_SubscriptionList*) {
+    return notBuilt("zrkapi_SubscriptionList_append");
+}
+int zrkapi_SubscriptionList_correlationIdAt(zrkapi_SubscriptionList*, zrkapi_CorrelationId*, size_t) {
+    return notBuilt("zrkapi_SubscriptionList_correlationIdAt");
+}
+int zrkapi_SubscriptionList_topicStringAt(zrkapi_SubscriptionList*, const char**, size_t) {
+    return notBuilt("zrkapi_SubscriptionList_topicStringAt");
+}
+int zrkapi_SubscriptionList_isResolvedAt(zrkapi_SubscriptionList*, int*, size_t) {
+    return notBuilt("zrkapi_SubscriptionList_isResolvedAt");
+}
+void zrkapi_Request_destroy(zrkapi_Request*) { notBuilt("zrkapi_Request_destroy"); }
+zrkapi_Element* zrkapi_Request_elements(zrkapi_Request*) { return notBuilt("zrkapi_Request_elements"), nullptr; }
+void zrkapi_Request_setPreferredRoute(zrkapi_Request*, const zrkapi_CorrelationId*) {
+    notBuilt("zrkapi_Request_setPreferredRoute");
+}
+int zrkapi_RequestTemplate_addRef(zrkapi_RequestTemplate*) { return notBuilt("zrkapi_RequestTemplate_addRef"); }
+int zrkapi_RequestTemplate_release(zrkapi_RequestTemplate*) { return notBuilt("zrkapi_RequestTemplate_release"); }
+zrkapi_Name* zrkapi_Element_name(zrkapi_Element*) { return notBuilt("zrkapi_Element_name"), nullptr; }
+const char* zrkapi_Element_nameString(zrkapi_Element*) { return notBuilt("zrkapi_Element_nameString"), nullptr; }
+zrkapi_SchemaElementDefinition* zrkapi_Element_definition(zrkapi_Element*) {
+    return notBuilt("zrkapi_Element_definition"), nullptr;
+}
+int zrkapi_Element_datatype(zrkapi_Element*) { return notBuilt("zrkapi_Element_datatype"); }
+int zrkapi_Element_isComplexType(zrkapi_Element*) { return notBuilt("zrkapi_Element_isComplexType"); }
+int zrkapi_Element_isArray(zrkapi_Element*) { return notBuilt("zrkapi_Element_isArray"); }
+int zrkapi_Element_isNull(zrkapi_Element*) { return notBuilt("zrkapi_Element_isNull"); }
+int zrkapi_Element_isReadOnly(zrkapi_Element*) { return notBuilt("zrkapi_Element_isReadOnly"); }
+size_t zrkapi_Element_numValues(zrkapi_Element*) { return notBuilt("zrkapi_Element_numValues"), 0; }
+size_t zrkapi_Element_numElements(zrkapi_Element*) { return notBuilt("zrkapi_Element_numElements"), 0; }
+int zrkapi_Element_isNullValue(zrkapi_Element*, size_t) { return notBuilt("zrkapi_Element_isNullValue"); }
+int zrkapi_Element_getElementAt(zrkapi_Element*, zrkapi_Element**, size_t) {
+    return notBuilt("zrkapi_Element_getElementAt");
+}
+int zrkapi_Element_getElement(zrkapi_Element*, zrkapi_Element**, const char*, zrkapi_Name*) {
+    return notBuilt("zrkapi_Element_getElement");
+}
+int zrkapi_Element_hasElementEx(zrkapi_Element*, const char*, zrkapi_Name*, int, int) {
+    return notBuilt("zrkapi_Element_hasElementEx");
+}
+int zrkapi_Element_hasElement(zrkapi_Element*, const char*, zrkapi_Name*) {
+    return notBuilt("zrkapi_Element_hasElement");
+}
+int zrkapi_Element_getChoice(zrkapi_Element*, zrkapi_Element**) { return notBuilt("zrkapi_Element_getChoice"); }
+int zrkapi_Element_getValueAsBool(zrkapi_Element*, int*, size_t) { return notBuilt("zrkapi_Element_getValueAsBool"); }
+int zrkapi_Element_getValueAsChar(zrkapi_Element*, char*, size_t) { return notBuilt("zrkapi_Element_getValueAsChar"); }
+int zrkapi_Element_getValueAsInt32(zrkapi_Element*, int*, size_t) { return notBuilt("zrkapi_Element_getValueAsInt32"); }
+int zrkapi_Element_getValueAsInt64(zrkapi_Element*, long long*, size_t) {
+    return notBuilt("zrkapi_Element_getValueAsInt64");
+}
+int zrkapi_Element_getValueAsFloat32(zrkapi_Element*, float*, size_t) {
+    return notBuilt("zrkapi_Element_getValueAsFloat32");
+}
+int zrkapi_Element_getValueAsFloat64(zrkapi_Element*, double*, size_t) {
+    return notBuilt("zrkapi_Element_getValueAsFloat64");
+}
+int zrkapi_Element_getValueAsString(zrkapi_Element*, const char**, size_t) {
+    return notBuilt("zrkapi_Element_getValueAsString");
+}
+int zrkapi_Element_getValueAsDatetime(zrkapi_Element*, zrkapi_Datetime*, size_t) {
+    return notBuilt("zrkapi_Element_getValueAsDatetime");
+}
+int zrkapi_Element_getValueAsHighPrecisionDatetime(zrkapi_Element*, zrkapi_HighPrecisionDatetime*, size_t) {
+    return notBuilt("zrkapi_Element_getValueAsHighPrecisionDatetime");
+}
+int zrkapi_Element_getValueAsElement(zrkapi_Element*, zrkapi_Element**, size_t) {
+    return notBuilt("zrkapi_Element_getValueAsElement");
+}
+int zrkapi_Element_getValueAsName(zrkapi_Element*, zrkapi_Name**, size_t) {
+    return notBuilt("zrkapi_Element_getValueAsName");
+}
+int zrkapi_Element_setValueBool(zrkapi_Element*, int, size_t) { return notBuilt("zrkapi_Element_setValueBool"); }
+int zrkapi_Element_setValueChar(zrkapi_Element*, char, size_t) { return notBuilt("zrkapi_Element_setValueChar"); }
+int zrkapi_Element_setValueInt32(zrkapi_Element*, int, size_t) { return notBuilt("zrkapi_Element_setValueInt32"); }
+int zrkapi_Element_setValueInt64(zrkapi_Element*, long long, size_t) {
+    return notBuilt("zrkapi_Element_setValueInt64");
+}
+int zrkapi_Element_setValueFloat32(zrkapi_Element*, float, size_t) {
+    return notBuilt("zrkapi_Element_setValueFloat32");
+}
+int zrkapi_Element_setValueFloat64(zrkapi_Element*, double, size_t) {
+    return notBuilt("zrkapi_Element_setValueFloat64");
+}
+int zrkapi_Element_setValueString(zrkapi_Element*, const char*, size_t) {
+    return notBuilt("zrkapi_Element_setValueString");
+}
+int zrkapi_Element_setValueDatetime(zrkapi_Element*, const zrkapi_Datetime*, size_t) {
+    return notBuilt("zrkapi_Element_setValueDatetime");
+}
+int zrkapi_Element_setValueHighPrecisionDatetime(zrkapi_Element*, const zrkapi_HighPrecisionDatetime*, size_t) {
+    return notBuilt("zrkapi_Element_setValueHighPrecisionDatetime");
+}
+int zrkapi_Element_setValueFromName(zrkapi_Element*, zrkapi_Name*, size_t) {
+    return notBuilt("zrkapi_Element_setValueFromName");
+}
+int zrkapi_Element_setValueFromElement(zrkapi_Element*, zrkapi_Element*, size_t) {
+    return notBuilt("zrkapi_Element_setValueFromElement");
+}
+int zrkapi_Element_setElementBool(zrkapi_Element*, const char*, zrkapi_Name*, int) {
+    return notBuilt("zrkapi_Element_setElementBool");
+}
+int zrkapi_Element_setElementChar(zrkapi_Element*, const char*, zrkapi_Name*, char) {
+    return notBuilt("zrkapi_Element_setElementChar");
+}
+int zrkapi_Element_setElementInt32(zrkapi_Element*, const char*, zrkapi_Name*, int) {
+    return notBuilt("zrkapi_Element_setElementInt32");
+}
+int zrkapi_Element_setElementInt64(zrkapi_Element*, const char*, zrkapi_Name*, long long) {
+    return notBuilt("zrkapi_Element_setElementInt64");
+}
+int zrkapi_Element_setElementFloat32(zrkapi_Element*, const char*, zrkapi_Name*, float) {
+    return notBuilt("zrkapi_Element_setElementFloat32");
+}
+int zrkapi_Element_setElementFloat64(zrkapi_Element*, const char*, zrkapi_Name*, double) {
+    return notBuilt("zrkapi_Element_setElementFloat64");
+}
+int zrkapi_Element_setElementString(zrkapi_Element*, const char*, zrkapi_Name*, const char*) {
+    return notBuilt("zrkapi_Element_setElementString");
+}
+int zrkapi_Element_setElementDatetime(zrkapi_Element*, const char*, zrkapi_Name*, const zrkapi_Datetime*) {
+    return notBuilt("zrkapi_Element_setElementDatetime");
+}
+int zrkapi_Element_setElementHighPrecisionDatetime(zrkapi_Element*, const char*, zrkapi_Name*,
+                                                   const zrkapi_HighPrecisionDatetime*) {
+    return notBuilt("zrkapi_Element_setElementHighPrecisionDatetime");
+}
+int zrkapi_Element_setElementFromName(zrkapi_Element*, const char*, zrkapi_Name*, zrkapi_Name*) {
+    return notBuilt("zrkapi_Element_setElementFromName");
+}
+int zrkapi_Element_setElementFromField(zrkapi_Element*, const char*, zrkapi_Name*, zrkapi_Element*) {
+    return notBuilt("zrkapi_Element_setElementFromField");
+}
+int zrkapi_Element_setChoice(zrkapi_Element*, zrkapi_Element**, const char*, zrkapi_Name*, size_t) {
+    return notBuilt("zrkapi_Element_setChoice");
+}
+int zrkapi_Element_appendElement(zrkapi_Element*, zrkapi_Element**) { return notBuilt("zrkapi_Element_appendElement"); }
+int zrkapi_Element_print(zrkapi_Element*, zrkapi_StreamWriter, void*, int, int) {
+    return notBuilt("zrkapi_Element_print");
+}
+zrkapi_Name* zrkapi_Constant_name(zrkapi_Constant*) { return notBuilt("zrkapi_Constant_name"), nullptr; }
+const char* zrkapi_Constant_description(zrkapi_Constant*) { return notBuilt("zrkapi_Constant_description"), nullptr; }
+int zrkapi_Constant_status(zrkapi_Constant*) { return notBuilt("zrkapi_Constant_status"); }
+int zrkapi_Constant_datatype(zrkapi_Constant*) { return notBuilt("zrkapi_Constant_datatype"); }
+int zrkapi_Constant_getValueAsChar(zrkapi_Constant*, char*) { return notBuilt("zrkapi_Constant_getValueAsChar"); }
+int zrkapi_Constant_getValueAsInt32(zrkapi_Constant*, int*) { return notBuilt("zrkapi_Constant_getValueAsInt32"); }
+int zrkapi_Constant_getValueAsInt64(zrkapi_Constant*, long long*) {
+    return notBuilt("zrkapi_Constant_getValueAsInt64");
+}
+int zrkapi_Constant_getValueAsFloat32(zrkapi_Constant*, float*) {
+    return notBuilt("zrkapi_Constant_getValueAsFloat32");
+}
+int zrkapi_Constant_getValueAsFloat64(zrkapi_Constant*, double*) {
+    return notBuilt("zrkapi_Constant_getValueAsFloat64");
+}
+int zrkapi_Constant_getValueAsDatetime(zrkapi_Constant*, zrkapi_Datetime*) {
+    return notBuilt("zrkapi_Constant_getValueAsDatetime");
+}
+int zrkapi_Constant_getValueAsString(zrkapi_Constant*, const char**) {
+    return notBuilt("zrkapi_Constant_getValueAsString");
+}
+void zrkapi_Constant_setUserData(zrkapi_Constant*, void*) { notBuilt("zrkapi_Constant_setUserData"); }
+void* zrkapi_Constant_userData(zrkapi_Constant*) { return notBuilt("zrkapi_Constant_userData"), nullptr; }
+zrkapi_Name* zrkapi_ConstantList_name(zrkapi_ConstantList*) { return notBuilt("zrkapi_ConstantList_name"), nullptr; }
+const char* zrkapi_ConstantList_description(zrkapi_ConstantList*) {
+    return notBuilt("zrkapi_ConstantList_description"), nullptr;
+}
+int zrkapi_ConstantList_numConstants(zrkapi_ConstantList*) { return notBuilt("zrkapi_ConstantList_numConstants"); }
+int zrkapi_ConstantList_datatype(zrkapi_ConstantList*) { return notBuilt("zrkapi_ConstantList_datatype"); }
+int zrkapi_ConstantList_status(zrkapi_ConstantList*) { return notBuilt("zrkapi_ConstantList_status"); }
+zrkapi_Constant* zrkapi_ConstantList_getConstant(zrkapi_ConstantList*, const char*, zrkapi_Name*) {
+    return notBuilt("zrkapi_ConstantList_getConstant"), nullptr;
+}
+zrkapi_Constant* zrkapi_ConstantList_getConstantAt(zrkapi_ConstantList*, size_t) {
+    return notBuilt("zrkapi_ConstantList_getConstantAt"), nullptr;
+}
+void zrkapi_ConstantList_setUserData(zrkapi_ConstantList*, void*) { notBuilt("zrkapi_ConstantList_setUserData"); }
+void* zrkapi_ConstantList_userData(zrkapi_ConstantList*) { return notBuilt("zrkapi_ConstantList_userData"), nullptr; }
+zrkapi_Name* zrkapi_SchemaElementDefinition_name(zrkapi_SchemaElementDefinition*) {
+    return notBuilt("zrkapi_SchemaElementDefinition_name"), nullptr;
+}
+const char* zrkapi_SchemaElementDefinition_description(zrkapi_SchemaElementDefinition*) {
+    return notBuilt("zrkapi_SchemaElementDefinition_description"), nullptr;
+}
+int zrkapi_SchemaElementDefinition_status(zrkapi_SchemaElementDefinition*) {
+    return notBuilt("zrkapi_SchemaElementDefinition_status");
+}
+zrkapi_SchemaTypeDefinition* zrkapi_SchemaElementDefinition_type(zrkapi_SchemaElementDefinition*) {
+    return notBuilt("zrkapi_SchemaElementDefinition_type"), nullptr;
+}
+size_t zrkapi_SchemaElementDefinition_numAlternateNames(zrkapi_SchemaElementDefinition*) {
+    return notBuilt("zrkapi_SchemaElementDefinition_numAlternateNames"), 0;
+}
+zrkapi_Name* zrkapi_SchemaElementDefinition_getAlternateName(zrkapi_SchemaElementDefinition*, size_t) {
+    return notBuilt("zrkapi_SchemaElementDefinition_getAlternateName"), nullptr;
+}
+size_t zrkapi_SchemaElementDefinition_minValues(zrkapi_SchemaElementDefinition*) {
+    return notBuilt("zrkapi_SchemaElementDefinition_minValues"), 0;
+}
+size_t zrkapi_SchemaElementDefinition_maxValues(zrkapi_SchemaElementDefinition*) {
+    return notBuilt("zrkapi_SchemaElementDefinition_maxValues"), 0;
+}
+void zrkapi_SchemaElementDefinition_setUserData(zrkapi_SchemaElementDefinition*, void*) {
+    notBuilt("zrkapi_SchemaElementDefinition_setUserData");
+}
+void* zrkapi_SchemaElementDefinition_userData(zrkapi_SchemaElementDefinition*) {
+    return notBuilt("zrkapi_SchemaElementDefinition_userData"), nullptr;
+}
+int zrkapi_SchemaElementDefinition_print(zrkapi_SchemaElementDefinition*, zrkapi_StreamWriter, void*, int, int) {
+    return notBuilt("zrkapi_SchemaElementDefinition_print");
+}
+zrkapi_Name* zrkapi_SchemaTypeDefinition_name(zrkapi_SchemaTypeDefinition*) {
+    return notBuilt("zrkapi_SchemaTypeDefinition_name"), nullptr;
+}
+const char* zrkapi_SchemaTypeDefinition_description(zrkapi_SchemaTypeDefinition*) {
+    return notBuilt("zrkapi_SchemaTypeDefinition_description"), nullptr;
+}
+int zrkapi_SchemaTypeDefinition_status(zrkapi_SchemaTypeDefinition*) {
+    return notBuilt("zrkapi_SchemaTypeDefinition_status");
+}
+int zrkapi_SchemaTypeDefinition_datatype(zrkapi_SchemaTypeDefinition*) {
+    return notBuilt("zrkapi_SchemaTypeDefinition_datatype");
+}
+int zrkapi_SchemaTypeDefinition_isComplexType(zrkapi_SchemaTypeDefinition*) {
+    return notBuilt("zrkapi_SchemaTypeDefinition_isComplexType");
+}
+int zrkapi_SchemaTypeDefinition_isSimpleType(zrkapi_SchemaTypeDefinition*) {
+    return notBuilt("zrkapi_SchemaTypeDefinition_isSimpleType");
+}
+int zrkapi_SchemaTypeDefinition_isEnumerationType(zrkapi_SchemaTypeDefinition*) {
+    return notBuilt("zrkapi_SchemaTypeDefinition_isEnumerationType");
+}
+size_t zrkapi_SchemaTypeDefinition_numElementDefinitions(zrkapi_SchemaTypeDefinition*) {
+    return notBuilt("zrkapi_SchemaTypeDefinition_numElementDefinitions"), 0;
+}
+zrkapi_SchemaElementDefinition* zrkapi_SchemaTypeDefinition_getElementDefinition(zrkapi_SchemaTypeDefinition*,
+                                                                                 const char*, zrkapi_Name*) {
+    return notBuilt("zrkapi_SchemaTypeDefinition_getElementDefinition"), nullptr;
+}
+zrkapi_SchemaElementDefinition* zrkapi_SchemaTypeDefinition_getElementDefinitionAt(zrkapi_SchemaTypeDefinition*,
+                                                                                   size_t) {
+    return notBuilt("zrkapi_SchemaTypeDefinition_getElementDefinitionAt"), nullptr;
+}
+void zrkapi_SchemaTypeDefinition_setUserData(zrkapi_SchemaTypeDefinition*, void*) {
+    notBuilt("zrkapi_SchemaTypeDefinition_setUserData");
+}
+void* zrkapi_SchemaTypeDefinition_userData(zrkapi_SchemaTypeDefinition*) {
+    return notBuilt("zrkapi_SchemaTypeDefinition_userData"), nullptr;
+}
+zrkapi_ConstantList* zrkapi_SchemaTypeDefinition_enumeration(zrkapi_SchemaTypeDefinition*) {
+    return notBuilt("zrkapi_SchemaTypeDefinition_enumeration"), nullptr;
+}
+int zrkapi_SchemaTypeDefinition_print(zrkapi_SchemaTypeDefinition*, zrkapi_StreamWriter, void*, int, int) {
+    return notBuilt("zrkapi_SchemaTypeDefinition_print");
+}
+const char* zrkapi_Service_name(zrkapi_Service*) { return notBuilt("zrkapi_Service_name"), nullptr; }
+const char* zrkapi_Service_description(zrkapi_Service*) { return notBuilt("zrkapi_Service_description"), nullptr; }
+const char* zrkapi_Service_authorizationServiceName(zrkapi_Service*) {
+    return notBuilt("zrkapi_Service_authorizationServiceName"), nullptr;
+}
+size_t zrkapi_Service_numOperations(zrkapi_Service*) { return notBuilt("zrkapi_Service_numOperations"), 0; }
+int zrkapi_Service_getOperationAt(zrkapi_Service*, zrkapi_Operation**, size_t) {
+    return notBuilt("zrkapi_Service_getOperationAt");
+}
+int zrkapi_Service_getOperation(zrkapi_Service*, zrkapi_Operation**, const char*, zrkapi_Name*) {
+    return notBuilt("zrkapi_Service_getOperation");
+}
+int zrkapi_Service_numEventDefinitions(zrkapi_Service*) { return notBuilt("zrkapi_Service_numEventDefinitions"); }
+int zrkapi_Service_getEventDefinitionAt(zrkapi_Service*, zrkapi_SchemaElementDefinition**, size_t) {
+    return notBuilt("zrkapi_Service_getEventDefinitionAt");
+}
+int zrkapi_Service_getEventDefinition(zrkapi_Service*, zrkapi_SchemaElementDefinition**, const char*, zrkapi_Name*) {
+    return notBuilt("zrkapi_Service_getEventDefinition");
+}
+int zrkapi_Service_addRef(zrkapi_Service*) { return notBuilt("zrkapi_Service_addRef"); }
+void zrkapi_Service_release(zrkapi_Service*) { notBuilt("zrkapi_Service_release"); }
+int zrkapi_Service_createRequest(zrkapi_Service*, zrkapi_Request**, const char*) {
+    return notBuilt("zrkapi_Service_createRequest");
+}
+int zrkapi_Service_createAuthorizationRequest(zrkapi_Service*, zrkapi_Request**, const char*) {
+    return notBuilt("zrkapi_Service_createAuthorizationRequest");
+}
+int zrkapi_Service_createPublishEvent(zrkapi_Service*, zrkapi_Event**) {
+    return notBuilt("zrkapi_Service_createPublishEvent");
+}
+int zrkapi_Service_createAdminEvent(zrkapi_Service*, zrkapi_Event**) {
+    return notBuilt("zrkapi_Service_createAdminEvent");
+}
+int zrkapi_Service_createResponseEvent(zrkapi_Service*, const zrkapi_CorrelationId*, zrkapi_Event**) {
+    return notBuilt("zrkapi_Service_createResponseEvent");
+}
+int zrkapi_Service_print(zrkapi_Service*, zrkapi_StreamWriter, void*, int, int) {
+    return notBuilt("zrkapi_Service_print");
+}
+const char* zrkapi_Operation_name(zrkapi_Operation*) { return notBuilt("zrkapi_Operation_name"), nullptr; }
+const char* zrkapi_Operation_description(zrkapi_Operation*) {
+    return notBuilt("zrkapi_Operation_description"), nullptr;
+}
+int zrkapi_Operation_requestDefinition(zrkapi_Operation*, zrkapi_SchemaElementDefinition**) {
+    return notBuilt("zrkapi_Operation_requestDefinition");
+}
+size_t zrkapi_Operation_numResponseDefinitions(zrkapi_Operation*) {
+    return notBuilt("zrkapi_Operation_numResponseDefinitions"), 0;
+}
+int zrkapi_Operation_responseDefinition(zrkapi_Operation*, zrkapi_SchemaElementDefinition**, size_t) {
+    return notBuilt("zrkapi_Operation_responseDefinition");
+}
+zrkapi_EventFormatter* zrkapi_EventFormatter_create(zrkapi_Event*) {
+    return notBuilt("zrkapi_EventFormatter_create"), nullptr;
+}
+void zrkapi_EventFormatter_destroy(zrkapi_EventFormatter*) { notBuilt("zrkapi_EventFormatter_destroy"); }
+int zrkapi_EventFormatter_appendMessage(zrkapi_EventFormatter*, const char*, zrkapi_Name*, zrkapi_Topic*) {
+    return notBuilt("zrkapi_EventFormatter_appendMessage");
+}
+int zrkapi_EventFormatter_appendMessageSeq(zrkapi_EventFormatter*, const char*, zrkapi_Name*, zrkapi_Topic*, int) {
+    return notBuilt("zrkapi_EventFormatter_appendMessageSeq");
+}
+int zrkapi_EventFormatter_appendRecapMessage(zrkapi_EventFormatter*, zrkapi_Topic*, const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_EventFormatter_appendRecapMessage");
+}
+int zrkapi_EventFormatter_appendRecapMessageSeq(zrkapi_EventFormatter*, zrkapi_Topic*, const zrkapi_CorrelationId*,
+                                                int) {
+    return notBuilt("zrkapi_EventFormatter_appendRecapMessageSeq");
+}
+int zrkapi_EventFormatter_appendFragmentedRecapMessage(zrkapi_EventFormatter*, const char*, zrkapi_Name*, zrkapi_Topic*,
+                                                       const zrkapi_CorrelationId*, int) {
+    return notBuilt("zrkapi_EventFormatter_appendFragmentedRecapMessage");
+}
+int zrkapi_EventFormatter_appendFragmentedRecapMessageSeq(zrkapi_EventFormatter*, const char*, zrkapi_Name*,
+                                                          zrkapi_Topic*, int, int) {
+    return notBuilt("zrkapi_EventFormatter_appendFragmentedRecapMessageSeq");
+}
+int zrkapi_EventFormatter_appendResponse(zrkapi_EventFormatter*, const char*, zrkapi_Name*) {
+    return notBuilt("zrkapi_EventFormatter_appendResponse");
+}
+int zrkapi_EventFormatter_setValueBool(zrkapi_EventFormatter*, const char*, zrkapi_Name*, int) {
+    return notBuilt("zrkapi_EventFormatter_setValueBool");
+}
+int zrkapi_EventFormatter_setValueChar(zrkapi_EventFormatter*, const char*, zrkapi_Name*, char) {
+    return notBuilt("zrkapi_EventFormatter_setValueChar");
+}
+int zrkapi_EventFormatter_setValueInt32(zrkapi_EventFormatter*, const char*, zrkapi_Name*, int) {
+    return notBuilt("zrkapi_EventFormatter_setValueInt32");
+}
+int zrkapi_EventFormatter_setValueInt64(zrkapi_EventFormatter*, const char*, zrkapi_Name*, long long) {
+    return notBuilt("zrkapi_EventFormatter_setValueInt64");
+}
+int zrkapi_EventFormatter_setValueFloat32(zrkapi_EventFormatter*, const char*, zrkapi_Name*, float) {
+    return notBuilt("zrkapi_EventFormatter_setValueFloat32");
+}
+int zrkapi_EventFormatter_setValueFloat64(zrkapi_EventFormatter*, const char*, zrkapi_Name*, double) {
+    return notBuilt("zrkapi_EventFormatter_setValueFloat64");
+}
+int zrkapi_EventFormatter_setValueDatetime(zrkapi_EventFormatter*, const char*, zrkapi_Name*, const zrkapi_Datetime*) {
+    return notBuilt("zrkapi_EventFormatter_setValueDatetime");
+}
+int zrkapi_EventFormatter_setValueHighPrecisionDatetime(zrkapi_EventFormatter*, const char*, zrkapi_Name*,
+                                                        const zrkapi_HighPrecisionDatetime*) {
+    return notBuilt("zrkapi_EventFormatter_setValueHighPrecisionDatetime");
+}
+int zrkapi_EventFormatter_setValueString(zrkapi_EventFormatter*, const char*, zrkapi_Name*, const char*) {
+    return notBuilt("zrkapi_EventFormatter_setValueString");
+}
+int zrkapi_EventFormatter_setValueFromName(zrkapi_EventFormatter*, const char*, zrkapi_Name*, zrkapi_Name*) {
+    return notBuilt("zrkapi_EventFormatter_setValueFromName");
+}
+int zrkapi_EventFormatter_setValueNull(zrkapi_EventFormatter*, const char*, zrkapi_Name*) {
+    return notBuilt("zrkapi_EventFormatter_setValueNull");
+}
+int zrkapi_EventFormatter_pushElement(zrkapi_EventFormatter*, const char*, zrkapi_Name*) {
+    return notBuilt("zrkapi_EventFormatter_pushElement");
+}
+int zrkapi_EventFormatter_popElement(zrkapi_EventFormatter*) { return notBuilt("zrkapi_EventFormatter_popElement"); }
+int zrkapi_EventFormatter_appendValueBool(zrkapi_EventFormatter*, int) {
+    return notBuilt("zrkapi_EventFormatter_appendValueBool");
+}
+int zrkapi_EventFormatter_appendValueChar(zrkapi_EventFormatter*, char) {
+    return notBuilt("zrkapi_EventFormatter_appendValueChar");
+}
+int zrkapi_EventFormatter_appendValueInt32(zrkapi_EventFormatter*, int) {
+    return notBuilt("zrkapi_EventFormatter_appendValueInt32");
+}
+int zrkapi_EventFormatter_appendValueInt64(zrkapi_EventFormatter*, long long) {
+    return notBuilt("zrkapi_EventFormatter_appendValueInt64");
+}
+int zrkapi_EventFormatter_appendValueFloat32(zrkapi_EventFormatter*, float) {
+    return notBuilt("zrkapi_EventFormatter_appendValueFloat32");
+}
+int zrkapi_EventFormatter_appendValueFloat64(zrkapi_EventFormatter*, double) {
+    return notBuilt("zrkapi_EventFormatter_appendValueFloat64");
+}
+int zrkapi_EventFormatter_appendValueDatetime(zrkapi_EventFormatter*, const zrkapi_Datetime*) {
+    return notBuilt("zrkapi_EventFormatter_appendValueDatetime");
+}
+int zrkapi_EventFormatter_appendValueHighPrecisionDatetime(zrkapi_EventFormatter*,
+                                                           const zrkapi_HighPrecisionDatetime*) {
+    return notBuilt("zrkapi_EventFormatter_appendValueHighPrecisionDatetime");
+}
+int zrkapi_EventFormatter_appendValueString(zrkapi_EventFormatter*, const char*) {
+    return notBuilt("zrkapi_EventFormatter_appendValueString");
+}
+int zrkapi_EventFormatter_appendValueFromName(zrkapi_EventFormatter*, zrkapi_Name*) {
+    return notBuilt("zrkapi_EventFormatter_appendValueFromName");
+}
+int zrkapi_EventFormatter_appendElement(zrkapi_EventFormatter*) {
+    return notBuilt("zrkapi_EventFormatter_appendElement");
+}
+zrkapi_ProviderSession* zrkapi_ProviderSession_create(zrkapi_SessionOptions*, zrkapi_ProviderEventHandler,
+                                                      zrkapi_EventDispatcher*, void*) {
+    return notBuilt("zrkapi_ProviderSession_create"), nullptr;
+}
+void zrkapi_ProviderSession_destroy(zrkapi_ProviderSession*) { notBuilt("zrkapi_ProviderSession_destroy"); }
+int zrkapi_ProviderSession_start(zrkapi_ProviderSession*) { return notBuilt("zrkapi_ProviderSession_start"); }
+int zrkapi_ProviderSession_startAsync(zrkapi_ProviderSession*) { return notBuilt("zrkapi_ProviderSession_startAsync"); }
+int zrkapi_ProviderSession_stop(zrkapi_ProviderSession*) { return notBuilt("zrkapi_ProviderSession_stop"); }
+int zrkapi_ProviderSession_stopAsync(zrkapi_ProviderSession*) { return notBuilt("zrkapi_ProviderSession_stopAsync"); }
+int zrkapi_ProviderSession_nextEvent(zrkapi_ProviderSession*, zrkapi_Event**, unsigned int) {
+    return notBuilt("zrkapi_ProviderSession_nextEvent");
+}
+int zrkapi_ProviderSession_tryNextEvent(zrkapi_ProviderSession*, zrkapi_Event**) {
+    return notBuilt("zrkapi_ProviderSession_tryNextEvent");
+}
+int zrkapi_ProviderSession_registerService(zrkapi_ProviderSession*, const char*, zrkapi_Identity*,
+                                           zrkapi_ServiceRegistrationOptions*) {
+    return notBuilt("zrkapi_ProviderSession_registerService");
+}
+int zrkapi_ProviderSession_registerServiceAsync(zrkapi_ProviderSession*, const char*, zrkapi_Identity*,
+                                                zrkapi_CorrelationId*, zrkapi_ServiceRegistrationOptions*) {
+    return notBuilt("zrkapi_ProviderSession_registerServiceAsync");
+}
+int zrkapi_ProviderSession_deregisterService(zrkapi_ProviderSession*, const char*) {
+    return notBuilt("zrkapi_ProviderSession_deregisterService");
+}
+int zrkapi_ProviderSession_activateSubServiceCodeRange(zrkapi_ProviderSession*, const char*, int, int, int) {
+    return notBuilt("zrkapi_ProviderSession_activateSubServiceCodeRange");
+}
+int zrkapi_ProviderSession_deactivateSubServiceCodeRange(zrkapi_ProviderSession*, const char*, int, int) {
+    return notBuilt("zrkapi_ProviderSession_deactivateSubServiceCodeRange");
+}
+int zrkapi_ProviderSession_resolve(zrkapi_ProviderSession*, zrkapi_ResolutionList*, int, zrkapi_Identity*) {
+    return notBuilt("zrkapi_ProviderSession_resolve");
+}
+int zrkapi_ProviderSession_resolveAsync(zrkapi_ProviderSession*, zrkapi_ResolutionList*, int, zrkapi_Identity*) {
+    return notBuilt("zrkapi_ProviderSession_resolveAsync");
+}
+int zrkapi_ProviderSession_createTopics(zrkapi_ProviderSession*, zrkapi_TopicList*, int, zrkapi_Identity*) {
+    return notBuilt("zrkapi_ProviderSession_createTopics");
+}
+int zrkapi_ProviderSession_createTopicsAsync(zrkapi_ProviderSession*, zrkapi_TopicList*, int, zrkapi_Identity*) {
+    return notBuilt("zrkapi_ProviderSession_createTopicsAsync");
+}
+int zrkapi_ProviderSession_createTopic(zrkapi_ProviderSession*, zrkapi_Message*, zrkapi_Topic**) {
+    return notBuilt("zrkapi_ProviderSession_createTopic");
+}
+int zrkapi_ProviderSession_getTopic(zrkapi_ProviderSession*, zrkapi_Message*, zrkapi_Topic**) {
+    return notBuilt("zrkapi_ProviderSession_getTopic");
+}
+int zrkapi_ProviderSession_createServiceStatusTopic(zrkapi_ProviderSession*, zrkapi_Service*, zrkapi_Topic**) {
+    return notBuilt("zrkapi_ProviderSession_createServiceStatusTopic");
+}
+int zrkapi_ProviderSession_deleteTopics(zrkapi_ProviderSession*, zrkapi_Topic**, size_t) {
+    return notBuilt("zrkapi_ProviderSession_deleteTopics");
+}
+int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession*, zrkapi_Topic**, size_t,
+                                                          const char*) {
+    return notBuilt("zrkapi_ProviderSession_terminateSubscriptionsOnTopics");
+}
+int zrkapi_ProviderSession_publish(zrkapi_ProviderSession*, zrkapi_Event*) {
+    return notBuilt("zrkapi_ProviderSession_publish");
+}
+int zrkapi_ProviderSession_sendResponse(zrkapi_ProviderSession*, zrkapi_Event*, int) {
+    return notBuilt("zrkapi_ProviderSession_sendResponse");
+}
+int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession*, int*, int) {
+    return notBuilt("zrkapi_ProviderSession_flushPublishedEvents");
+}
+zrkapi_AbstractSession* zrkapi_ProviderSession_getAbstractSession(zrkapi_ProviderSession*) {
+    return notBuilt("zrkapi_ProviderSession_getAbstractSession"), nullptr;
+}
+zrkapi_ServiceRegistrationOptions* zrkapi_ServiceRegistrationOptions_create() {
+    return notBuilt("zrkapi_ServiceRegistrationOptions_create"), nullptr;
+}
+void zrkapi_ServiceRegistrationOptions_destroy(zrkapi_ServiceRegistrationOptions*) {
+    notBuilt("zrkapi_ServiceRegistrationOptions_destroy");
+}
+void zrkapi_ServiceRegistrationOptions_copy(zrkapi_ServiceRegistrationOptions*,
+                                            const zrkapi_ServiceRegistrationOptions*) {
+    notBuilt("zrkapi_ServiceRegistrationOptions_copy");
+}
+zrkapi_ServiceRegistrationOptions* zrkapi_ServiceRegistrationOptions_duplicate(
+    const zrkapi_ServiceRegistrationOptions*) {
+    return notBuilt("zrkapi_ServiceRegistrationOptions_duplicate"), nullptr;
+}
+void zrkapi_ServiceRegistrationOptions_setGroupId(zrkapi_ServiceRegistrationOptions*, const char*, unsigned int) {
+    notBuilt("zrkapi_ServiceRegistrationOptions_setGroupId");
+}
+int zrkapi_ServiceRegistrationOptions_getGroupId(zrkapi_ServiceRegistrationOptions*, char*, int*) {
+    return notBuilt("zrkapi_ServiceRegistrationOptions_getGroupId");
+}
+int zrkapi_ServiceRegistrationOptions_setServicePriority(zrkapi_ServiceRegistrationOptions*, int) {
+    return notBuilt("zrkapi_ServiceRegistrationOptions_setServicePriority");
+}
+int zrkapi_ServiceRegistrationOptions_getServicePriority(zrkapi_ServiceRegistrationOptions*) {
+    return notBuilt("zrkapi_ServiceRegistrationOptions_getServicePriority");
+}
+void zrkapi_ServiceRegistrationOptions_setPartsToRegister(zrkapi_ServiceRegistrationOptions*, int) {
+    notBuilt("zrkapi_ServiceRegistrationOptions_setPartsToRegister");
+}
+int zrkapi_ServiceRegistrationOptions_getPartsToRegister(zrkapi_ServiceRegistrationOptions*) {
+    return notBuilt("zrkapi_ServiceRegistrationOptions_getPartsToRegister");
+}
+int zrkapi_ServiceRegistrationOptions_addActiveSubServiceCodeRange(zrkapi_ServiceRegistrationOptions*, int, int, int) {
+    return notBuilt("zrkapi_ServiceRegistrationOptions_addActiveSubServiceCodeRange");
+}
+void zrkapi_ServiceRegistrationOptions_removeAllActiveSubServiceCodeRanges(zrkapi_ServiceRegistrationOptions*) {
+    notBuilt("zrkapi_ServiceRegistrationOptions_removeAllActiveSubServiceCodeRanges");
+}
+zrkapi_ResolutionList* zrkapi_ResolutionList_create(zrkapi_ResolutionList*) {
+    return notBuilt("zrkapi_ResolutionList_create"), nullptr;
+}
+void zrkapi_ResolutionList_destroy(zrkapi_ResolutionList*) { notBuilt("zrkapi_ResolutionList_destroy"); }
+int zrkapi_ResolutionList_add(zrkapi_ResolutionList*, const char*, const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_ResolutionList_add");
+}
+int zrkapi_ResolutionList_addFromMessage(zrkapi_ResolutionList*, zrkapi_Message*, const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_ResolutionList_addFromMessage");
+}
+int zrkapi_ResolutionList_addAttribute(zrkapi_ResolutionList*, zrkapi_Name*) {
+    return notBuilt("zrkapi_ResolutionList_addAttribute");
+}
+int zrkapi_ResolutionList_size(zrkapi_ResolutionList*) { return notBuilt("zrkapi_ResolutionList_size"); }
+int zrkapi_ResolutionList_correlationIdAt(zrkapi_ResolutionList*, zrkapi_CorrelationId*, size_t) {
+    return notBuilt("zrkapi_ResolutionList_correlationIdAt");
+}
+int zrkapi_ResolutionList_topicStringAt(zrkapi_ResolutionList*, const char**, size_t) {
+    return notBuilt("zrkapi_ResolutionList_topicStringAt");
+}
+int zrkapi_ResolutionList_statusAt(zrkapi_ResolutionList*, int*, size_t) {
+    return notBuilt("zrkapi_ResolutionList_statusAt");
+}
+int zrkapi_ResolutionList_messageAt(zrkapi_ResolutionList*, zrkapi_Message**, size_t) {
+    return notBuilt("zrkapi_ResolutionList_messageAt");
+}
+int zrkapi_ResolutionList_topicString(zrkapi_ResolutionList*, const char**, const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_ResolutionList_topicString");
+}
+int zrkapi_ResolutionList_status(zrkapi_ResolutionList*, int*, const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_ResolutionList_status");
+}
+int zrkapi_ResolutionList_message(zrkapi_ResolutionList*, zrkapi_Message**, const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_ResolutionList_message");
+}
+int zrkapi_ResolutionList_attribute(zrkapi_ResolutionList*, zrkapi_Element**, zrkapi_Name*,
+                                    const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_ResolutionList_attribute");
+}
+int zrkapi_ResolutionList_attributeAt(zrkapi_ResolutionList*, zrkapi_Element**, zrkapi_Name*, size_t) {
+    return notBuilt("zrkapi_ResolutionList_attributeAt");
+}
+zrkapi_Element* zrkapi_ResolutionList_extractAttributeFromResolutionSuccess(zrkapi_Message*, zrkapi_Name*) {
+    return notBuilt("zrkapi_ResolutionList_extractAttributeFromResolutionSuccess"), nullptr;
+}
+zrkapi_Topic* zrkapi_Topic_create(zrkapi_Topic*) { return notBuilt("zrkapi_Topic_create"), nullptr; }
+void zrkapi_Topic_destroy(zrkapi_Topic*) { notBuilt("zrkapi_Topic_destroy"); }
+int zrkapi_Topic_compare(zrkapi_Topic*, zrkapi_Topic*) { return notBuilt("zrkapi_Topic_compare"); }
+zrkapi_Service* zrkapi_Topic_service(zrkapi_Topic*) { return notBuilt("zrkapi_Topic_service"), nullptr; }
+int zrkapi_Topic_isActive(zrkapi_Topic*) { return notBuilt("zrkapi_Topic_isActive"); }
+int zrkapi_Logging_registerCallback(zrkapi_LogCallback, int) { return notBuilt("zrkapi_Logging_registerCallback"); }
+void zrkapi_Logging_logTestMessage(int) { notBuilt("zrkapi_Logging_logTestMessage"); }
+zrkapi_TlsOptions* zrkapi_TlsOptions_create() { return notBuilt("zrkapi_TlsOptions_create"), nullptr; }
+zrkapi_TlsOptions* zrkapi_TlsOptions_createFromFiles(const char*, const char*, const char*) {
+    return notBuilt("zrkapi_TlsOptions_createFromFiles"), nullptr;
+}
+zrkapi_TlsOptions* zrkapi_TlsOptions_createFromBlobs(const char*, int, const char*, const char*, int) {
+    return notBuilt("zrkapi_TlsOptions_createFromBlobs"), nullptr;
+}
+zrkapi_TlsOptions* zrkapi_TlsOptions_duplicate(const zrkapi_TlsOptions*) {
+    return notBuilt("zrkapi_TlsOptions_duplicate"), nullptr;
+}
+void zrkapi_TlsOptions_copy(zrkapi_TlsOptions*, const zrkapi_TlsOptions*) { notBuilt("zrkapi_TlsOptions_copy"); }
+void zrkapi_TlsOptions_destroy(zrkapi_TlsOptions*) { notBuilt("zrkapi_TlsOptions_destroy"); }
+void zrkapi_TlsOptions_setTlsHandshakeTimeoutMs(zrkapi_TlsOptions*, int) {
+    notBuilt("zrkapi_TlsOptions_setTlsHandshakeTimeoutMs");
+}
+void zrkapi_TlsOptions_setCrlFetchTimeoutMs(zrkapi_TlsOptions*, int) {
+    notBuilt("zrkapi_TlsOptions_setCrlFetchTimeoutMs");
+}
+zrkapi_TopicList* zrkapi_TopicList_create(zrkapi_TopicList*) { return notBuilt("zrkapi_TopicList_create"), nullptr; }
+void zrkapi_TopicList_destroy(zrkapi_TopicList*) { notBuilt("zrkapi_TopicList_destroy"); }
+int zrkapi_TopicList_add(zrkapi_TopicList*, const char*, const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_TopicList_add");
+}
+int zrkapi_TopicList_addFromMessage(zrkapi_TopicList*, zrkapi_Message*, const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_TopicList_addFromMessage");
+}
+int zrkapi_TopicList_correlationIdAt(zrkapi_TopicList*, zrkapi_CorrelationId*, size_t) {
+    return notBuilt("zrkapi_TopicList_correlationIdAt");
+}
+int zrkapi_TopicList_topicString(zrkapi_TopicList*, const char**, const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_TopicList_topicString");
+}
+int zrkapi_TopicList_topicStringAt(zrkapi_TopicList*, const char**, size_t) {
+    return notBuilt("zrkapi_TopicList_topicStringAt");
+}
+int zrkapi_TopicList_status(zrkapi_TopicList*, int*, const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_TopicList_status");
+}
+int zrkapi_TopicList_statusAt(zrkapi_TopicList*, int*, size_t) { return notBuilt("zrkapi_TopicList_statusAt"); }
+int zrkapi_TopicList_message(zrkapi_TopicList*, zrkapi_Message**, const zrkapi_CorrelationId*) {
+    return notBuilt("zrkapi_TopicList_message");
+}
+int zrkapi_TopicList_messageAt(zrkapi_TopicList*, zrkapi_Message**, size_t) {
+    return notBuilt("zrkapi_TopicList_messageAt");
+}
+int zrkapi_TopicList_size(zrkapi_TopicList*) { return notBuilt("zrkapi_TopicList_size"); }
+int zrkapi_WyvUtil_getOptionsForLeasedLines(zrkapi_SessionOptions*, const zrkapi_TlsOptions*, int) {
+    return notBuilt("zrkapi_WyvUtil_getOptionsForLeasedLines");
+}
