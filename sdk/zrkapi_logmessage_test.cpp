@@ -1,0 +1,36 @@
+#include "zrkapi_logmessage.h"
+
+#include <gtest/gtest.h>
+
+using Tarnwell::LogMessage;
+
+namespace {
+
+std::string print(const LogMessage& message) {
+    std::ostringstream stream;
+    stream << message;
+    return stream.str();
+}
+
+struct GroupedDigits : std::numpunct<char> {
+    char do_thousands_sep() const override { return '.'; }
+    std::string do_grouping() const override { return "\3"; }
+};
+
+}  // namespace
+
+TEST(LogMessage, putsAttributesBehindItsText) {
+    const char* const none = nullptr;
+    EXPECT_EQ(print(LogMessage() << "Lost " << 3u << ' ' << true << none << UINT64_MAX),
+              "Lost 3 118446744073709551615");
+    EXPECT_EQ(print(LogMessage().addAttribute("count", 3)), " { count=3 } ");
+    EXPECT_EQ(print((LogMessage() << "x").addAttribute("a", "1").addAttribute("b", -2).addAttribute("a", 4294967295u)),
+              "x { b=-2 a=1 a=4294967295 } ");
+}
+
+TEST(LogMessage, ignoresTheHostsNumberFormat) {
+    const std::locale before = std::locale::global(std::locale(std::locale::classic(), new GroupedDigits));
+    const std::string text = print(LogMessage() << 8194 << ' ' << 1234.5);
+    std::locale::global(before);
+    EXPECT_EQ(text, "8194 1234.5");
+}
