@@ -9,13 +9,6 @@ int zrkapi_Identity_addRef(zrkapi_Identity*) { return notBuilt("zrkapi_Identity_
 void zrkapi_Identity_release(zrkapi_Identity*) { notBuilt("zrkapi_Identity_release"); }
 int zrkapi_UserHandle_addRef(zrkapi_Identity*) { return notBuilt("zrkapi_UserHandle_addRef"); }
 void zrkapi_UserHandle_release(zrkapi_Identity*) { notBuilt("zrkapi_UserHandle_release"); }
-zrkapi_Name* zrkapi_Name_create(const char*) { return notBuilt("zrkapi_Name_create"), nullptr; }
-void zrkapi_Name_destroy(zrkapi_Name*) { notBuilt("zrkapi_Name_destroy"); }
-zrkapi_Name* zrkapi_Name_duplicate(zrkapi_Name*) { return notBuilt("zrkapi_Name_duplicate"), nullptr; }
-int zrkapi_Name_equalsStr(zrkapi_Name*, const char*) { return notBuilt("zrkapi_Name_equalsStr"); }
-const char* zrkapi_Name_string(zrkapi_Name*) { return notBuilt("zrkapi_Name_string"), nullptr; }
-size_t zrkapi_Name_length(zrkapi_Name*) { return notBuilt("zrkapi_Name_length"), 0; }
-zrkapi_Name* zrkapi_Name_findName(const char*) { return notBuilt("zrkapi_Name_findName"), nullptr; }
 zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions*, zrkapi_EventHandler, zrkapi_EventDispatcher*, void*) {
     return notBuilt("zrkapi_Session_create"), nullptr;
 }
