@@ -1,0 +1,60 @@
+#include "qendfp_comparison.h"
+
+namespace Tarnwell::qendfp {
+
+template <int WIDTH>
+std::partial_ordering compare(const typename Format<WIDTH>::Value& x, const typename Format<WIDTH>::Value& y) {
+    using Coefficient = typename Format<WIDTH>::Coefficient;
+    if (x.isNan() || y.isNan()) return std::partial_ordering::unordered;
+
+    const auto signOf = [](const auto& value) { return value.isZero() ? 0 : value.negative ? -1 : 1; };
+    const int sign = signOf(x);
+    if (sign != signOf(y) || sign == 0) return sign <=> signOf(y);
+
+    // Both lie on one side of zero: the magnitudes decide.
+    const auto& smallerIfLess = sign > 0 ? x : y;
+    const auto& other = sign > 0 ? y : x;
+    if (x.kind == Kind::e_INFINITY || y.kind == Kind::e_INFINITY) return smallerIfLess.kind <=> other.kind;
+
+    Coefficient left = smallerIfLess.coefficient, right = other.coefficient;
+    const int difference = smallerIfLess.exponent - other.exponent;
+    if (difference != 0) {
+        const int leadingDifference = digitCount(left) - digitCount(right) + difference;
+        if (leadingDifference != 0) return leadingDifference <=> 0;
+        // Both begin at the same power of ten, so neither outgrows the format's precision here.
+        if (difference > 0) left *= powersOfTen<Coefficient>[difference];
+        if (difference < 0) right *= powersOfTen<Coefficient>[-difference];
+    }
+    return left <=> right;
+}
+
+template std::partial_ordering compare<32>(const Format<32>::Value&, const Format<32>::Value&);
+template std::partial_ordering compare<64>(const Format<64>::Value&, const Format<64>::Value&);
+template std::partial_ordering compare<128>(const Format<128>::Value&, const Format<128>::Value&);
+
+namespace {
+
+template <int WIDTH>
+std::partial_ordering compareWords(typename Format<WIDTH>::Word x, typename Format<WIDTH>::Word y, Kind lowestInvalid,
+                                   uint32_t* flags) {
+    const auto left = Format<WIDTH>::decode(x), right = Format<WIDTH>::decode(y);
+    if (left.kind >= lowestInvalid || right.kind >= lowestInvalid) *flags |= StatusFlags::e_INVALID;
+    return compare<WIDTH>(left, right);
+}
+
+}  // namespace
+
+#define QENDFP_DEFINE(name, condition, WIDTH, Word, lowestInvalid)                           \
+    int decimal##WIDTH##name(Word x, Word y, uint32_t* flags) {                              \
+        const std::partial_ordering order = compareWords<WIDTH>(x, y, lowestInvalid, flags); \
+        return condition;                                                                    \
+    }
+#define QENDFP_DEFINE_ALL(name, condition, lowestInvalid)       \
+    QENDFP_DEFINE(name, condition, 32, uint32_t, lowestInvalid) \
+    QENDFP_DEFINE(name, condition, 64, uint64_t, lowestInvalid) \
+    QENDFP_DEFINE(name, condition, 128, Word128, lowestInvalid)
+#define QENDFP_DEFINE_QUIET(name, condition) QENDFP_DEFINE_ALL(name, condition, Kind::e_SIGNALING_NAN)
+#define QENDFP_DEFINE_SIGNALING(name, condition) QENDFP_DEFINE_ALL(name, condition, Kind::e_QUIET_NAN)
+QENDFP_COMPARISONS(QENDFP_DEFINE_QUIET, QENDFP_DEFINE_SIGNALING)
+
+}  // namespace Tarnwell::qendfp
