@@ -1,0 +1,57 @@
+// Checks of what should be true and that the program can live with: a failed one is reported, and execution goes on.
+#pragma once
+
+#include <atomic>
+
+#include "qors_assert.h"
+
+// Reports that something wrong was found here. Each place counts for itself.
+#define QORS_REVIEW_INVOKE(comment)                                                                           \
+    do {                                                                                                      \
+        static std::atomic<int> qorsReviewCount{0};                                                           \
+        ::Tarnwell::qors::Review::invokeHandler(                                                              \
+            {comment, __FILE__, __LINE__, "R-INV", ::Tarnwell::qors::Review::updateCount(&qorsReviewCount)}); \
+    } while (false)
+
+namespace Tarnwell::qors {
+
+class ReviewViolation : public AssertViolation {
+public:
+    ReviewViolation(const char* comment, const char* fileName, int lineNumber, const char* reviewLevel, int count)
+        : AssertViolation(comment, fileName, lineNumber, reviewLevel), d_count(count) {}
+
+    int count() const { return d_count; }
+
+private:
+    int d_count;
+};
+
+struct Review {
+    using ViolationHandler = void (*)(const ReviewViolation& violation);
+
+    // Counts one more occurrence. Counts stay below 2^30 by going back to 2^29.
+    static int updateCount(std::atomic<int>* count);
+    static void invokeHandler(const ReviewViolation& violation) { handler()(violation); }
+
+    static ViolationHandler handler();
+    static void setHandlerRaw(ViolationHandler handler);
+
+    // The first handler: logs the 1st, 2nd, 4th, 8th ... occurrence.
+    static void logHandler(const ReviewViolation& violation);
+};
+
+// Installs a handler for a scope.
+class ReviewHandlerGuard {
+public:
+    explicit ReviewHandlerGuard(Review::ViolationHandler handler) : d_previous(Review::handler()) {
+        Review::setHandlerRaw(handler);
+    }
+    ~ReviewHandlerGuard() { Review::setHandlerRaw(d_previous); }
+    ReviewHandlerGuard(const ReviewHandlerGuard&) = delete;
+    ReviewHandlerGuard& operator=(const ReviewHandlerGuard&) = delete;
+
+private:
+    Review::ViolationHandler d_previous;
+};
+
+}  // namespace Tarnwell::qors
