@@ -21,6 +21,7 @@
 #define RELEASE_SHARED(...) QORMT_ANNOTATION(release_shared_capability(__VA_ARGS__))
 #define RELEASE_GENERIC(...) QORMT_ANNOTATION(release_generic_capability(__VA_ARGS__))
 #define TRY_ACQUIRE(...) QORMT_ANNOTATION(try_acquire_capability(__VA_ARGS__))
+#define TRY_ACQUIRE_SHARED(...) QORMT_ANNOTATION(try_acquire_shared_capability(__VA_ARGS__))
 #define EXCLUDES(...) QORMT_ANNOTATION(locks_excluded(__VA_ARGS__))
 #define NO_THREAD_SAFETY_ANALYSIS QORMT_ANNOTATION(no_thread_safety_analysis)
 
@@ -28,8 +29,8 @@ namespace Tarnwell::qormt {
 
 class CAPABILITY("mutex") Mutex {
 public:
+    // Without a destructor, as there is nothing to free: a mutex in static storage serves until the process has ended.
     constexpr Mutex() = default;
-    ~Mutex() { pthread_mutex_destroy(&d_mutex); }
     Mutex(const Mutex&) = delete;
     Mutex& operator=(const Mutex&) = delete;
 
