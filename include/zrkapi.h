@@ -700,22 +700,51 @@ int zrkapi_ProviderSession_sendResponse(zrkapi_ProviderSession* session, zrkapi_
 int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession* session, int* allFlushed, int timeoutMs);
 zrkapi_AbstractSession* zrkapi_ProviderSession_getAbstractSession(zrkapi_ProviderSession* session);
 
-/* service registration options */
+/* ---- Service registration options ----
+ * How a provider registers a service. The application owns these options, and uses them from one thread at a time; the
+ * session copies them when it registers, so that they can be changed or destroyed right after. A null record is refused
+ * with the last error "Null ServiceRegistrationOptions". */
+
+/* The defaults: no group id, priority ZRKAPI_SERVICEPRIORITY_MAX, all parts of the service, no sub-service codes. */
 zrkapi_ServiceRegistrationOptions* zrkapi_ServiceRegistrationOptions_create(void);
+
+/* Null is allowed. */
 void zrkapi_ServiceRegistrationOptions_destroy(zrkapi_ServiceRegistrationOptions* options);
+
+/* Makes the destination equal to the source. */
 void zrkapi_ServiceRegistrationOptions_copy(zrkapi_ServiceRegistrationOptions* destination,
                                             const zrkapi_ServiceRegistrationOptions* source);
+
+/* A new record that the caller owns; null for null. */
 zrkapi_ServiceRegistrationOptions* zrkapi_ServiceRegistrationOptions_duplicate(
     const zrkapi_ServiceRegistrationOptions* source);
+
+/* The group of providers that the registration belongs to: the first 64 bytes of the text. Without one, the session is
+ * a group of its own. */
 void zrkapi_ServiceRegistrationOptions_setGroupId(zrkapi_ServiceRegistrationOptions* options, const char* groupId,
                                                   unsigned int length);
+
+/* Writes at most 64 bytes into the buffer, without a NUL at the end, and their number into the length. */
 int zrkapi_ServiceRegistrationOptions_getGroupId(zrkapi_ServiceRegistrationOptions* options, char* buffer, int* length);
+
+/* From 0 to ZRKAPI_SERVICEPRIORITY_MAX, the default. A negative priority changes nothing and returns -1. */
 int zrkapi_ServiceRegistrationOptions_setServicePriority(zrkapi_ServiceRegistrationOptions* options, int priority);
+
+/* -1 for null. */
 int zrkapi_ServiceRegistrationOptions_getServicePriority(zrkapi_ServiceRegistrationOptions* options);
+
+/* A sum of ZRKAPI_REGISTRATIONPARTS_ values, checked against the service when it is registered. */
 void zrkapi_ServiceRegistrationOptions_setPartsToRegister(zrkapi_ServiceRegistrationOptions* options, int parts);
+
+/* 0 for null. */
 int zrkapi_ServiceRegistrationOptions_getPartsToRegister(zrkapi_ServiceRegistrationOptions* options);
+
+/* Serves the sub-service codes from begin to end, both within 0 to 16777215, with a priority of 0 or more. Replaces
+ * what earlier ranges said about these codes. */
 int zrkapi_ServiceRegistrationOptions_addActiveSubServiceCodeRange(zrkapi_ServiceRegistrationOptions* options,
                                                                    int begin, int end, int priority);
+
+/* Goes back to serving no sub-service codes. */
 void zrkapi_ServiceRegistrationOptions_removeAllActiveSubServiceCodeRanges(zrkapi_ServiceRegistrationOptions* options);
 
 /* resolution lists */

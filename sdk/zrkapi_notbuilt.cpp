@@ -830,44 +830,6 @@ int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession*, int*, i
 zrkapi_AbstractSession* zrkapi_ProviderSession_getAbstractSession(zrkapi_ProviderSession*) {
     return notBuilt("zrkapi_ProviderSession_getAbstractSession"), nullptr;
 }
-zrkapi_ServiceRegistrationOptions* zrkapi_ServiceRegistrationOptions_create() {
-    return notBuilt("zrkapi_ServiceRegistrationOptions_create"), nullptr;
-}
-void zrkapi_ServiceRegistrationOptions_destroy(zrkapi_ServiceRegistrationOptions*) {
-    notBuilt("zrkapi_ServiceRegistrationOptions_destroy");
-}
-void zrkapi_ServiceRegistrationOptions_copy(zrkapi_ServiceRegistrationOptions*,
-                                            const zrkapi_ServiceRegistrationOptions*) {
-    notBuilt("zrkapi_ServiceRegistrationOptions_copy");
-}
-zrkapi_ServiceRegistrationOptions* zrkapi_ServiceRegistrationOptions_duplicate(
-    const zrkapi_ServiceRegistrationOptions*) {
-    return notBuilt("zrkapi_ServiceRegistrationOptions_duplicate"), nullptr;
-}
-void zrkapi_ServiceRegistrationOptions_setGroupId(zrkapi_ServiceRegistrationOptions*, const char*, unsigned int) {
-    notBuilt("zrkapi_ServiceRegistrationOptions_setGroupId");
-}
-int zrkapi_ServiceRegistrationOptions_getGroupId(zrkapi_ServiceRegistrationOptions*, char*, int*) {
-    return notBuilt("zrkapi_ServiceRegistrationOptions_getGroupId");
-}
-int zrkapi_ServiceRegistrationOptions_setServicePriority(zrkapi_ServiceRegistrationOptions*, int) {
-    return notBuilt("zrkapi_ServiceRegistrationOptions_setServicePriority");
-}
-int zrkapi_ServiceRegistrationOptions_getServicePriority(zrkapi_ServiceRegistrationOptions*) {
-    return notBuilt("zrkapi_ServiceRegistrationOptions_getServicePriority");
-}
-void zrkapi_ServiceRegistrationOptions_setPartsToRegister(zrkapi_ServiceRegistrationOptions*, int) {
-    notBuilt("zrkapi_ServiceRegistrationOptions_setPartsToRegister");
-}
-int zrkapi_ServiceRegistrationOptions_getPartsToRegister(zrkapi_ServiceRegistrationOptions*) {
-    return notBuilt("zrkapi_ServiceRegistrationOptions_getPartsToRegister");
-}
-int zrkapi_ServiceRegistrationOptions_addActiveSubServiceCodeRange(zrkapi_ServiceRegistrationOptions*, int, int, int) {
-    return notBuilt("zrkapi_ServiceRegistrationOptions_addActiveSubServiceCodeRange");
-}
-void zrkapi_ServiceRegistrationOptions_removeAllActiveSubServiceCodeRanges(zrkapi_ServiceRegistrationOptions*) {
-    notBuilt("zrkapi_ServiceRegistrationOptions_removeAllActiveSubServiceCodeRanges");
-}
 zrkapi_ResolutionList* zrkapi_ResolutionList_create(zrkapi_ResolutionList*) {
     return notBuilt("zrkapi_ResolutionList_create"), nullptr;
 }
