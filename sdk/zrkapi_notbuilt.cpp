@@ -118,24 +118,6 @@ int zrkapi_UserHandle_hasEntitlements(zrkapi_Identity*, zrkapi_Service*, zrkapi_
                                       int*) {
     return notBuilt("zrkapi_UserHandle_hasEntitlements");
 }
-int zrkapi_DiagnosticsUtil_memoryInfo(char*, size_t) { return notBuilt("zrkapi_DiagnosticsUtil_memoryInfo"); }
-int zrkapi_HighResolutionClock_now(zrkapi_TimePoint*) { return notBuilt("zrkapi_HighResolutionClock_now"); }
-long long zrkapi_TimePointUtil_nanosecondsBetween(const zrkapi_TimePoint*, const zrkapi_TimePoint*) {
-    return notBuilt("zrkapi_TimePointUtil_nanosecondsBetween"), 0;
-}
-int zrkapi_Datetime_compare(zrkapi_Datetime, zrkapi_Datetime) { return notBuilt("zrkapi_Datetime_compare"); }
-int zrkapi_HighPrecisionDatetime_compare(const zrkapi_HighPrecisionDatetime*, const zrkapi_HighPrecisionDatetime*) {
-    return notBuilt("zrkapi_HighPrecisionDatetime_compare");
-}
-int zrkapi_HighPrecisionDatetime_fromTimePoint(zrkapi_HighPrecisionDatetime*, const zrkapi_TimePoint*, short) {
-    return notBuilt("zrkapi_HighPrecisionDatetime_fromTimePoint");
-}
-int zrkapi_Datetime_print(const zrkapi_Datetime*, zrkapi_StreamWriter, void*, int, int) {
-    return notBuilt("zrkapi_Datetime_print");
-}
-int zrkapi_HighPrecisionDatetime_print(const zrkapi_HighPrecisionDatetime*, zrkapi_StreamWriter, void*, int, int) {
-    return notBuilt("zrkapi_HighPrecisionDatetime_print");
-}
 zrkapi_SessionOptions* zrkapi_SessionOptions_create() { return notBuilt("zrkapi_SessionOptions_create"), nullptr; }
 zrkapi_SessionOptions* zrkapi_SessionOptions_duplicate(const zrkapi_SessionOptions*) {
     return notBuilt("zrkapi_SessionOptions_duplicate"), nullptr;

@@ -1,5 +1,7 @@
 #include <zrkapi.h>
 
+#include <cstdio>
+
 void zrkapi_getVersionInfo(int* major, int* minor, int* patch, int* build) {
     if (major) *major = 3;
     if (minor) *minor = 13;
@@ -8,3 +10,7 @@ void zrkapi_getVersionInfo(int* major, int* minor, int* patch, int* build) {
 }
 
 const char* zrkapi_getVersionIdentifier() { return ZRKAPI_BUILD_IDENTIFIER; }
+
+int zrkapi_DiagnosticsUtil_memoryInfo(char* buffer, size_t size) {
+    return std::snprintf(buffer, buffer ? size : 0, "Not supported");
+}

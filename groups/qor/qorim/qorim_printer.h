@@ -50,6 +50,7 @@ private:
     bool d_suppressInitialIndentation;
 };
 
+// Writes at most 1000: a caller's wild level must not fill the memory.
 void writeBlanks(std::ostream& stream, int64_t count);
 
 template <class T>

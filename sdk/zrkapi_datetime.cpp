@@ -1,0 +1,190 @@
+// Dates and times of the C interface. Their members may hold anything: programs fill them, and compare and print them
+// without a check in between.
+#include <zrkapi.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <string>
+#include <utility>
+
+#include "qorim_printer.h"
+#include "qors_systemtime.h"
+#include "zrkapi_print.h"
+
+using namespace Tarnwell;
+
+namespace {
+
+// Counts days in the Gregorian calendar, for any numbers; a month of 13 is the next year's first.
+int64_t toDays(int64_t year, int month, int day) {
+    const int64_t sinceMarch = (year + 1) * 12 + month - 3;
+    year = sinceMarch / 12;
+    return year * 365 + year / 4 - year / 100 + year / 400 + (sinceMarch % 12 * 153 + 2) / 5 + day;
+}
+
+// The day and its millisecond, in UTC. The time 24:00 without an offset stays the end of its day: it comes after all
+// others of that day and before the next day's.
+std::pair<int64_t, int64_t> toInstant(const zrkapi_Datetime& value) {
+    constexpr int64_t minute = 60'000, day = 24 * 60 * minute;
+    const auto partOr = [&](int part, int member, int whenAbsent) { return value.parts & part ? member : whenAbsent; };
+
+    const int64_t days =
+        toDays(partOr(ZRKAPI_DATETIME_YEAR, value.year, 2012), partOr(ZRKAPI_DATETIME_MONTH, value.month, 1),
+               partOr(ZRKAPI_DATETIME_DAY, value.day, 15));
+    const int hours = value.offset != 0 && value.hours == 24 ? 0 : value.hours;
+    const int64_t time = (hours * 60 + value.minutes) * minute +
+                         partOr(ZRKAPI_DATETIME_SECONDS, value.seconds, 0) * 1000 +
+                         partOr(ZRKAPI_DATETIME_FRACTION, value.milliseconds, 0);
+    if (value.offset == 0) return {days, time};
+    const int64_t instant = days * day + time - value.offset * minute;
+    return {instant / day, instant % day};
+}
+
+void appendNumber(std::string& text, uint64_t number, size_t minimumDigits) {
+    const std::string digits = std::to_string(number);
+    text.append(minimumDigits - std::min(minimumDigits, digits.size()), '0').append(digits);
+}
+
+// "2013-05-07T14:03:09.250+01:30", with question marks for parts that are missing between others.
+std::string toText(const zrkapi_Datetime& value, uint32_t picoseconds) {
+    const auto has = [&](int parts) { return (value.parts & parts) != 0; };
+    std::string text;
+    const auto append = [&](const char* separator, bool isKnown, unsigned number, size_t digits) {
+        text += separator;
+        if (isKnown) {
+            appendNumber(text, number, digits);
+        } else {
+            text.append(digits, '?');
+        }
+    };
+
+    const bool hasDate = has(ZRKAPI_DATETIME_DATE), hasTime = has(ZRKAPI_DATETIME_TIME | ZRKAPI_DATETIME_FRACTION);
+    if (hasDate) {
+        append("", has(ZRKAPI_DATETIME_YEAR), value.year, 4);
+        if (has(ZRKAPI_DATETIME_MONTH | ZRKAPI_DATETIME_DAY)) append("-", has(ZRKAPI_DATETIME_MONTH), value.month, 2);
+        if (has(ZRKAPI_DATETIME_DAY)) append("-", true, value.day, 2);
+        if (has(ZRKAPI_DATETIME_TIME)) text += 'T';
+    }
+    if (hasTime || (!hasDate && has(ZRKAPI_DATETIME_OFFSET))) {
+        append("", has(ZRKAPI_DATETIME_HOURS), value.hours, 2);
+        if (has(ZRKAPI_DATETIME_MINUTES | ZRKAPI_DATETIME_SECONDS | ZRKAPI_DATETIME_FRACTION)) {
+            append(":", has(ZRKAPI_DATETIME_MINUTES), value.minutes, 2);
+        }
+        if (has(ZRKAPI_DATETIME_SECONDS | ZRKAPI_DATETIME_FRACTION)) {
+            append(":", has(ZRKAPI_DATETIME_SECONDS), value.seconds, 2);
+        }
+    }
+    if (has(ZRKAPI_DATETIME_FRACTION)) {
+        // As many groups of three digits as the fraction needs, at least one.
+        uint64_t fraction = value.milliseconds * uint64_t{1'000'000'000} + picoseconds;
+        size_t digits = 12;
+        for (; digits > 3 && fraction % 1000 == 0; digits -= 3) fraction /= 1000;
+        text += '.';
+        appendNumber(text, fraction, digits);
+    }
+    if (has(ZRKAPI_DATETIME_OFFSET)) {
+        const unsigned minutes = std::abs(value.offset);
+        append(value.offset < 0 ? "-" : "+", true, minutes / 60, 2);
+        append(":", true, minutes % 60, 2);
+    }
+    return text;
+}
+
+int print(const zrkapi_Datetime* value, uint32_t picoseconds, zrkapi_StreamWriter writer, void* stream, int level,
+          int spacesPerLevel) {
+    return printTo(writer, stream, [&](std::ostream& out) {
+        qorim::writeBlanks(out, int64_t{level} * spacesPerLevel);
+        out << toText(*value, picoseconds);
+        if (level > 0) out << '\n';
+    });
+}
+
+}  // namespace
+
+int zrkapi_HighResolutionClock_now(zrkapi_TimePoint* now) {
+    if (int rc = nonNull({{now, "Null time point"}})) return rc;
+    now->nanosecondsSinceEpoch = qors::SystemTime::nowRealtimeClock().totalNanoseconds();
+    return 0;
+}
+
+long long zrkapi_TimePointUtil_nanosecondsBetween(const zrkapi_TimePoint* start, const zrkapi_TimePoint* end) {
+    if (nonNull({{start, "Null time point"}, {end, "Null time point"}})) return 0;
+    long long difference;
+    (void)__builtin_sub_overflow(end->nanosecondsSinceEpoch, start->nanosecondsSinceEpoch, &difference);
+    return difference;
+}
+
+int zrkapi_Datetime_compare(zrkapi_Datetime lhs, zrkapi_Datetime rhs) {
+    if (const int differing = lhs.parts ^ rhs.parts) return lhs.parts & differing & -differing ? 1 : -1;
+
+    constexpr int hoursAndMinutes = ZRKAPI_DATETIME_HOURS | ZRKAPI_DATETIME_MINUTES;
+    const int parts = lhs.parts;
+    if (parts & ZRKAPI_DATETIME_OFFSET && lhs.offset != rhs.offset && (parts & hoursAndMinutes) == hoursAndMinutes) {
+        const auto left = toInstant(lhs), right = toInstant(rhs);
+        return (left > right) - (left < right);
+    }
+    const struct {
+        int part;
+        int difference;
+    } rows[] = {
+        {ZRKAPI_DATETIME_YEAR, lhs.year - rhs.year},
+        {ZRKAPI_DATETIME_MONTH, lhs.month - rhs.month},
+        {ZRKAPI_DATETIME_DAY, lhs.day - rhs.day},
+        {ZRKAPI_DATETIME_HOURS, lhs.hours - rhs.hours},
+        {ZRKAPI_DATETIME_MINUTES, lhs.minutes - rhs.minutes},
+        {ZRKAPI_DATETIME_OFFSET, rhs.offset - lhs.offset},  // the greater offset is earlier
+        {ZRKAPI_DATETIME_SECONDS, lhs.seconds - rhs.seconds},
+        {ZRKAPI_DATETIME_FRACTION, lhs.milliseconds - rhs.milliseconds},
+    };
+    for (const auto& row : rows) {
+        if (parts & row.part && row.difference) return row.difference;
+    }
+    return 0;
+}
+
+int zrkapi_HighPrecisionDatetime_compare(const zrkapi_HighPrecisionDatetime* lhs,
+                                         const zrkapi_HighPrecisionDatetime* rhs) {
+    if (nonNull({{lhs, "Null datetime"}, {rhs, "Null datetime"}})) return 0;
+    const int result = zrkapi_Datetime_compare(lhs->datetime, rhs->datetime);
+    if (result != 0 || !(lhs->datetime.parts & ZRKAPI_DATETIME_FRACTION)) return result;
+    return (lhs->picoseconds > rhs->picoseconds) - (lhs->picoseconds < rhs->picoseconds);
+}
+
+int zrkapi_HighPrecisionDatetime_fromTimePoint(zrkapi_HighPrecisionDatetime* value, const zrkapi_TimePoint* time,
+                                               short offsetMinutes) {
+    if (int rc = nonNull({{value, "Null datetime"}, {time, "Null time point"}})) return rc;
+    using namespace std::chrono;
+    const sys_time<nanoseconds> instant{nanoseconds(time->nanosecondsSinceEpoch)};
+    const auto second = floor<seconds>(instant);
+    const auto day = floor<days>(second);
+    const year_month_day date(day);
+    const hh_mm_ss clock(second - day);
+    constexpr int64_t perSecond = 1'000'000'000;
+    const int64_t nanosecond = (time->nanosecondsSinceEpoch % perSecond + perSecond) % perSecond;
+    *value = {
+        .datetime = {.parts = 0xFF,
+                     .hours = uint8_t(clock.hours().count()),
+                     .minutes = uint8_t(clock.minutes().count()),
+                     .seconds = uint8_t(clock.seconds().count()),
+                     .milliseconds = uint16_t(nanosecond / 1'000'000),
+                     .month = uint8_t(unsigned(date.month())),
+                     .day = uint8_t(unsigned(date.day())),
+                     .year = uint16_t(int(date.year())),
+                     .offset = offsetMinutes},
+        .picoseconds = uint32_t(nanosecond % 1'000'000 * 1000),
+    };
+    return 0;
+}
+
+int zrkapi_Datetime_print(const zrkapi_Datetime* value, zrkapi_StreamWriter writer, void* stream, int level,
+                          int spacesPerLevel) {
+    if (int rc = nonNull({{value, "Null datetime"}})) return rc;
+    return print(value, 0, writer, stream, level, spacesPerLevel);
+}
+
+int zrkapi_HighPrecisionDatetime_print(const zrkapi_HighPrecisionDatetime* value, zrkapi_StreamWriter writer,
+                                       void* stream, int level, int spacesPerLevel) {
+    if (int rc = nonNull({{value, "Null datetime"}})) return rc;
+    return print(&value->datetime, value->picoseconds, writer, stream, level, spacesPerLevel);
+}
