@@ -46,7 +46,7 @@ void Md5::update(const void* data, int length) {
 void Md5::transform(const unsigned char* block) {
     uint32_t words[16];
     std::memcpy(words, block, sizeof words);
-    auto [a, b, c, d] = d_state;
+    uint32_t a = d_state[0], b = d_state[1], c = d_state[2], d = d_state[3];
     const auto round = [&](int number, int start, int step, auto mix) {
         for (int i = 0; i < 16; ++i) {
             const uint32_t sum = a + mix(b, c, d) + words[(start + i * step) % 16] + SINES[16 * number + i];
