@@ -1,0 +1,215 @@
+#include "qent_iso8601util.h"
+
+#include "qent_text.h"
+#include "qorim_printer.h"
+
+namespace Tarnwell::qent {
+
+namespace {
+
+char* write(char* text, const Date& date) {
+    int year = 0, month = 0, day = 0;
+    date.getYearMonthDay(&year, &month, &day);
+    text = writeDigits(text, unsigned(year), 4);
+    *text++ = '-';
+    text = writeDigits(text, unsigned(month), 2);
+    *text++ = '-';
+    return writeDigits(text, unsigned(day), 2);
+}
+
+char* write(char* text, const Time& time, const Iso8601UtilConfiguration& configuration) {
+    return writeTimeOfDay(text, time.microsecondsSinceMidnight(), configuration.fractionalSecondPrecision(),
+                          configuration.useCommaForDecimalSign() ? ',' : '.');
+}
+
+// Reads the parts one after the other. Each function is false where its part doesn't stand next.
+class Reader {
+public:
+    explicit Reader(std::string_view text) : d_next(text.data()), d_end(text.data() + text.size()) {}
+
+    bool readDate(Date* date) {
+        int year = 0, month = 0, day = 0;
+        if (!readDigits(4, &year) || !skip('-') || !readDigits(2, &month) || !skip('-') || !readDigits(2, &day) ||
+            !SerialDateUtil::isValidYearMonthDay(year, month, day)) {
+            return false;
+        }
+        *date = Date(year, month, day);
+        return true;
+    }
+
+    // Microseconds since midnight: a leap second or the rounding of the fraction can lead into the next day. 24:00:00
+    // is told apart from that.
+    bool readTime(int64_t* microseconds, bool* is24) {
+        int hour = 0, minute = 0, second = 0, fraction = 0;
+        if (!readDigits(2, &hour) || !skip(':') || !readDigits(2, &minute) || !skip(':') || !readDigits(2, &second) ||
+            !readFraction(&fraction)) {
+            return false;
+        }
+        *is24 = hour == 24;
+        *microseconds = hour * MICROSECONDS_PER_HOUR + minute * MICROSECONDS_PER_MINUTE +
+                        second * MICROSECONDS_PER_SECOND + fraction;
+        return *is24 ? *microseconds == MICROSECONDS_PER_DAY : hour < 24 && minute < 60 && second <= 60;
+    }
+
+    // Ends the text. No zone counts as UTC.
+    bool readZone(int* offset) {
+        *offset = 0;
+        if (d_next == d_end) return true;
+        const char sign = *d_next++;
+        if (sign != 'Z' && sign != 'z') {
+            int hours = 0, minutes = 0;
+            if ((sign != '+' && sign != '-') || !readDigits(2, &hours)) return false;
+            skip(':');
+            if (!readDigits(2, &minutes) || hours > 23 || minutes > 59) return false;
+            *offset = (sign == '-' ? -1 : 1) * (hours * 60 + minutes);
+        }
+        return d_next == d_end;
+    }
+
+    bool skip(char expected) {
+        if (d_next == d_end || *d_next != expected) return false;
+        ++d_next;
+        return true;
+    }
+
+private:
+    static bool isDigit(char c) { return c >= '0' && c <= '9'; }
+
+    bool readDigits(int count, int* value) {
+        if (d_end - d_next < count) return false;
+        for (const char* const end = d_next + count; d_next != end; ++d_next) {
+            if (!isDigit(*d_next)) return false;
+            *value = *value * 10 + (*d_next - '0');
+        }
+        return true;
+    }
+
+    // Optional. Up to ten digits count, and round to microseconds.
+    bool readFraction(int* microseconds) {
+        if (!skip('.') && !skip(',')) return true;
+        if (d_next == d_end || !isDigit(*d_next)) return false;
+        int64_t value = 0;
+        for (int64_t unit = 1'000'000'000; d_next != d_end && isDigit(*d_next); ++d_next, unit /= 10) {
+            value += (*d_next - '0') * unit;
+        }
+        *microseconds = int((value + 5'000) / 10'000);
+        return true;
+    }
+
+    const char* d_next;
+    const char* d_end;
+};
+
+}  // namespace
+
+int Iso8601Util::generateRaw(char* buffer, const Date& date, const Configuration&) {
+    return int(write(buffer, date) - buffer);
+}
+
+int Iso8601Util::generateRaw(char* buffer, const Time& time, const Configuration& configuration) {
+    return int(write(buffer, time, configuration) - buffer);
+}
+
+int Iso8601Util::generateRaw(char* buffer, const Datetime& datetime, const Configuration& configuration) {
+    char* text = write(buffer, datetime.date());
+    *text++ = 'T';
+    return int(write(text, datetime.time(), configuration) - buffer);
+}
+
+int Iso8601Util::copy(char* buffer, int bufferLength, std::string_view text) {
+    const int length = int(text.size());
+    std::copy_n(text.data(), std::min(length, bufferLength), buffer);
+    if (length < bufferLength) buffer[length] = '\0';
+    return length;
+}
+
+int Iso8601Util::generateZone(char* buffer, int offset, const Configuration& configuration) {
+    if (offset == 0 && configuration.useZAbbreviationForUtc()) {
+        *buffer = 'Z';
+        return 1;
+    }
+    return int(writeOffset(buffer, offset, configuration.omitColonInZoneDesignator() ? "" : ":") - buffer);
+}
+
+int Iso8601Util::parse(DateTz* result, std::string_view text) {
+    Reader reader(text);
+    Date date;
+    int offset = 0;
+    if (!reader.readDate(&date) || !reader.readZone(&offset)) return -1;
+    *result = {date, offset};
+    return 0;
+}
+
+int Iso8601Util::parse(TimeTz* result, std::string_view text) {
+    Reader reader(text);
+    int64_t microseconds = 0;
+    bool is24 = false;
+    int offset = 0;
+    if (!reader.readTime(&microseconds, &is24) || !reader.readZone(&offset) || (is24 && offset)) return -1;
+    *result = {is24 ? Time(24) : Time::fromMicroseconds(microseconds % MICROSECONDS_PER_DAY), offset};
+    return 0;
+}
+
+int Iso8601Util::parse(DatetimeTz* result, std::string_view text) {
+    Reader reader(text);
+    Date date;
+    int64_t microseconds = 0;
+    bool is24 = false;
+    int offset = 0;
+    if (!reader.readDate(&date) || !(reader.skip('T') || reader.skip('t')) || !reader.readTime(&microseconds, &is24) ||
+        !reader.readZone(&offset) || (is24 && offset)) {
+        return -1;
+    }
+    Datetime datetime(date, Time(is24 ? 24 : 0));
+    if (!is24 && datetime.addMicrosecondsIfValid(microseconds)) return -1;
+    *result = {datetime, offset};
+    return 0;
+}
+
+int Iso8601Util::parse(Date* result, std::string_view text) {
+    DateTz value;
+    if (parse(&value, text)) return -1;
+    *result = value.local();
+    return 0;
+}
+
+int Iso8601Util::parse(Time* result, std::string_view text) {
+    TimeTz value;
+    if (parse(&value, text)) return -1;
+    *result = value.local();
+    if (value.offset()) result->addMinutes(-value.offset());
+    return 0;
+}
+
+int Iso8601Util::parse(Datetime* result, std::string_view text) {
+    DatetimeTz value;
+    if (parse(&value, text)) return -1;
+    Datetime utc = value.local();
+    if (value.offset() && utc.addMicrosecondsIfValid(-value.offset() * MICROSECONDS_PER_MINUTE)) return -1;
+    *result = utc;
+    return 0;
+}
+
+std::ostream& Iso8601UtilConfiguration::print(std::ostream& stream, int level, int spacesPerLevel) const {
+    const qorim::Printer printer(&stream, level, spacesPerLevel);
+    printer.start();
+    printer.printAttribute("fractionalSecondPrecision", d_fractionalSecondPrecision);
+    printer.printAttribute("omitColonInZoneDesignator", d_omitColonInZoneDesignator);
+    printer.printAttribute("useCommaForDecimalSign", d_useCommaForDecimalSign);
+    printer.printAttribute("useZAbbreviationForUtc", d_useZAbbreviationForUtc);
+    printer.end();
+    return stream;
+}
+
+std::ostream& operator<<(std::ostream& stream, const Iso8601UtilConfiguration& configuration) {
+    const qorim::Printer printer(&stream, 0, -1);
+    printer.start();
+    printer.printAttribute("", configuration.fractionalSecondPrecision());
+    printer.printAttribute("", configuration.omitColonInZoneDesignator());
+    printer.printAttribute("", configuration.useCommaForDecimalSign());
+    printer.printAttribute("", configuration.useZAbbreviationForUtc());
+    printer.end();
+    return stream;
+}
+
+}  // namespace Tarnwell::qent
