@@ -1,0 +1,277 @@
+#include "qutber_berdecoder.h"
+
+#include <algorithm>
+
+#include "qutber_beruniversaltagnumber.h"
+
+namespace Tarnwell::qutber {
+
+using qenat::FormattingMode;
+using qenat::Kind;
+using enum BerConstants::TagClass;
+
+void BerDecoder::start(std::streambuf* streamBuf) {
+    d_streamBuf = streamBuf;
+    d_currentNode = nullptr;
+    d_depth = 0;
+    d_numUnknownElementsSkipped = 0;
+    d_log.clear();
+}
+
+int BerDecoder::decodeUniversal(const qenat::Type& type, void* value) {
+    return BerDecoderNode(this).decodeUniversal(type, value);
+}
+
+BerDecoderNode::BerDecoderNode(BerDecoder* decoder)
+    : d_decoder(decoder),
+      d_parent(decoder->d_currentNode),
+      d_formattingMode(d_parent ? d_parent->d_formattingMode : FormattingMode::e_DEFAULT) {
+    decoder->d_currentNode = this;
+    ++decoder->d_depth;
+}
+
+BerDecoderNode::~BerDecoderNode() {
+    if (d_parent) d_parent->d_consumed += d_headerLength + d_consumed + d_trailerLength;
+    d_decoder->d_currentNode = d_parent;
+    --d_decoder->d_depth;
+}
+
+int BerDecoderNode::readHeader() {
+    std::streambuf* streamBuf = d_decoder->d_streamBuf;
+    if (d_decoder->d_depth > d_decoder->d_options.maxDepth) return reportError("Max depth exceeded");
+    if (BerUtil::getIdentifierOctets(streamBuf, &d_tagClass, &d_tagType, &d_tagNumber, &d_headerLength) != 0) {
+        return reportError("Error reading BER tag");
+    }
+    if (BerUtil::getLength(streamBuf, &d_length, &d_headerLength) != 0) return reportError("Error reading BER length");
+    if (d_decoder->d_options.traceLevel > 0) trace("Enter ", d_decoder->d_depth, 2);
+    return 0;
+}
+
+int BerDecoderNode::readTrailer() {
+    if (d_length == BerConstants::INDEFINITE_LENGTH) {
+        d_trailerLength = 2;
+        if (d_decoder->d_streamBuf->sbumpc() != 0 || d_decoder->d_streamBuf->sbumpc() != 0) {
+            return reportError("Error reading end-of-contents octets");
+        }
+    } else if (d_consumed != d_length) {
+        return reportError("Expected length is not equal to consumed length");
+    }
+    if (d_decoder->d_options.traceLevel > 0) trace("Leave ", d_decoder->d_depth, 2);
+    return 0;
+}
+
+bool BerDecoderNode::hasMore() {
+    if (d_length != BerConstants::INDEFINITE_LENGTH) return d_consumed < d_length;
+    return d_decoder->d_streamBuf->sgetc() != 0;
+}
+
+int BerDecoderNode::skipField() {
+    if (!d_decoder->d_options.skipUnknownElements) return reportError("Unknown element (skipping is disabled)");
+    if (d_length == BerConstants::INDEFINITE_LENGTH) {
+        if (!isConstructed()) return reportError("Only CONSTRUCTED fields with INDEFINITE length can be skipped");
+        while (hasMore()) {
+            BerDecoderNode child(d_decoder);
+            if (child.readHeader() || child.skipField() || child.readTrailer()) return -1;
+        }
+        return 0;
+    }
+    while (d_consumed < d_length) {
+        char skipped[1024];
+        const auto size = std::min<std::streamsize>(sizeof skipped, d_length - d_consumed);
+        if (d_decoder->d_streamBuf->sgetn(skipped, size) != size) {
+            return reportError("Error reading stream while skipping field");
+        }
+        d_consumed += size;
+    }
+    return 0;
+}
+
+void BerDecoderNode::setMember(std::string_view name, int formattingMode) {
+    d_fieldName = name;
+    d_formattingMode = formattingMode;
+}
+
+int BerDecoderNode::decodeUniversal(const qenat::Type& type, void* value) {
+    if (int error = readHeader()) return error;
+    if (d_tagClass != e_UNIVERSAL) return reportError("Expected UNIVERSAL tag class");
+    if (d_tagNumber != BerUniversalTagNumber::select(type, d_formattingMode, false) &&
+        d_tagNumber != BerUniversalTagNumber::select(type, d_formattingMode, true)) {
+        return reportError("Unexpected tag number");
+    }
+    if (int error = decodeValue(type, value)) return error;
+    return readTrailer();
+}
+
+int BerDecoderNode::decodeValue(const qenat::Type& type, void* value) {
+    switch (type.kind) {
+        case Kind::SEQUENCE:
+            return decodeSequence(type, value);
+        case Kind::CHOICE:
+            return decodeChoice(type, value);
+        case Kind::ARRAY:
+            return decodeArray(type, value);
+        case Kind::NULLABLE:
+            return decodeNullable(type, value);
+        case Kind::ENUMERATION:
+            return decodeEnumeration(type, value);
+        case Kind::CUSTOMIZED:
+            return decodeCustomized(type, value);
+        case Kind::BYTES:
+            return decodeBytes(static_cast<std::vector<char>*>(value));
+        default:
+            return visitSimpleValue(type.kind, value, [this](auto& simple) { return decodeSimple(&simple); });
+    }
+}
+
+int BerDecoderNode::decodeSequence(const qenat::Type& type, void* sequence) {
+    if (!isConstructed()) return reportError("Expected CONSTRUCTED tag type for sequence");
+    while (hasMore()) {
+        BerDecoderNode child(d_decoder);
+        if (int error = child.readHeader()) return error;
+        if (child.d_tagClass != e_CONTEXT_SPECIFIC) {
+            return child.reportError("Expected CONTEXT tag class inside sequence");
+        }
+        const auto id = static_cast<size_t>(child.d_tagNumber);
+        const int error = id < type.members.size()
+                              ? child.decodeMember(type.members[id], type.members[id].get(sequence))
+                              : child.skipUnknownMember();
+        if (error) return error;
+    }
+    return 0;
+}
+
+int BerDecoderNode::decodeMember(const qenat::Member& member, void* value) {
+    setMember(member.name, member.formattingMode);
+    if (int error = decodeValue(*member.type, value)) return error;
+    return readTrailer();
+}
+
+int BerDecoderNode::skipUnknownMember() {
+    if (int error = skipField()) return error;
+    ++d_decoder->d_numUnknownElementsSkipped;
+    return readTrailer();
+}
+
+int BerDecoderNode::decodeChoice(const qenat::Type& type, void* choice) {
+    if (!isConstructed()) return reportError("Expected CONSTRUCTED tag type for choice");
+    if (d_formattingMode & FormattingMode::e_UNTAGGED) return hasMore() ? decodeSelection(type, choice) : 0;
+
+    BerDecoderNode wrapper(d_decoder);
+    if (int error = wrapper.readHeader()) return error;
+    if (wrapper.d_tagClass != e_CONTEXT_SPECIFIC) {
+        return wrapper.reportError("Expected CONTEXT tag class for tagged choice");
+    }
+    if (!wrapper.isConstructed()) return wrapper.reportError("Expected CONSTRUCTED tag type for tagged choice");
+    if (wrapper.d_tagNumber != 0) return wrapper.reportError("Expected 0 as a tag number for tagged choice");
+    if (wrapper.hasMore()) {
+        if (int error = wrapper.decodeSelection(type, choice)) return error;
+    }
+    return wrapper.readTrailer();
+}
+
+int BerDecoderNode::decodeSelection(const qenat::Type& type, void* choice) {
+    BerDecoderNode child(d_decoder);
+    if (int error = child.readHeader()) return error;
+    if (child.d_tagClass != e_CONTEXT_SPECIFIC) {
+        return child.reportError("Expected CONTEXT tag class for internal choice");
+    }
+    void* selection = type.make(choice, child.d_tagNumber);
+    return selection ? child.decodeMember(type.members[child.d_tagNumber], selection) : child.skipUnknownMember();
+}
+
+int BerDecoderNode::decodeArray(const qenat::Type& type, void* array) {
+    if (!isConstructed()) return reportError("Expected CONSTRUCTED tag class for array");
+    while (hasMore()) {
+        if (type.state(array) >= d_decoder->d_options.maxSequenceSize) {
+            return reportError("Array size exceeds the limit");
+        }
+        if (BerDecoderNode(d_decoder).decodeUniversal(*type.item, type.make(array, 0)) != 0) {
+            return reportError("Error in decoding array element");
+        }
+    }
+    return 0;
+}
+
+int BerDecoderNode::decodeNullable(const qenat::Type& type, void* nullable) {
+    if (!(d_formattingMode & FormattingMode::e_NILLABLE)) return decodeValue(*type.item, type.make(nullable, 0));
+
+    if (!isConstructed()) return reportError("Expected CONSTRUCTED tag type for nullable");
+    if (!hasMore()) {
+        type.clear(nullable);
+        return 0;
+    }
+    BerDecoderNode child(d_decoder);
+    if (int error = child.readHeader()) return error;
+    if (child.d_tagClass != e_CONTEXT_SPECIFIC) {
+        return child.reportError("Expected CONTEXT tag class for inner nillable");
+    }
+    if (child.d_tagNumber != 0) return child.reportError("Expected 0 as tag number for inner nillable");
+    if (int error = child.decodeValue(*type.item, type.make(nullable, 0))) return error;
+    return child.readTrailer();
+}
+
+int BerDecoderNode::decodeEnumeration(const qenat::Type& type, void* value) {
+    int id = 0;
+    if (int error = decodeSimple(&id)) return error;
+    return type.make(value, id) ? 0 : reportError("Error converting enumeration value");
+}
+
+int BerDecoderNode::decodeCustomized(const qenat::Type& type, void* value) {
+    return visitSimpleValue(type.item->kind, type.get(value), [&]<class Base>(const Base& present) {
+        Base base = present;
+        if (int error = decodeSimple(&base)) return error;
+        return type.assign(value, &base) == 0 ? 0 : reportError("Error converting from base type for customized");
+    });
+}
+
+// One string of octets, or an array of numbers.
+int BerDecoderNode::decodeBytes(std::vector<char>* bytes) {
+    const int maxSize = d_decoder->d_options.maxSequenceSize;
+    if (!isConstructed()) {
+        if (d_length == BerConstants::INDEFINITE_LENGTH) {
+            return reportError("'vector<char>' with indefinite length is not supported at this time");
+        }
+        if (d_length > maxSize) return reportError("'vector<char>' length more then limit");
+        if (BerUtil::getValue(d_decoder->d_streamBuf, bytes, d_length) != 0) {
+            return reportError("Stream error while reading 'vector<char>'");
+        }
+        d_consumed = d_length;
+        return 0;
+    }
+    while (hasMore()) {
+        if (std::ssize(*bytes) >= maxSize) return reportError("Array size exceeds the limit");
+        if (BerDecoderNode(d_decoder).decodeUniversal(qenat::typeOf<char>, &bytes->emplace_back()) != 0) {
+            return reportError("Error in decoding array element");
+        }
+    }
+    return 0;
+}
+
+int BerDecoderNode::reportError(std::string_view message) {
+    d_decoder->d_log.append("ERROR: ").append(message) += '\n';
+    int depth = d_decoder->d_depth;
+    for (const BerDecoderNode* node = this; node; node = node->d_parent) node->trace(" within ", depth--, 0);
+    return 2;
+}
+
+int64_t BerDecoderNode::startPosition() const {
+    int64_t position = 0;
+    for (const BerDecoderNode* node = d_parent; node; node = node->d_parent) {
+        position += node->d_headerLength + node->d_consumed;
+    }
+    return position;
+}
+
+void BerDecoderNode::trace(std::string_view label, int depth, int spacesPerLevel) const {
+    constexpr int MAX_INDENTATION = 40;
+    const int64_t start = startPosition();
+    std::string& log = d_decoder->d_log;
+    log.append(std::min(depth * spacesPerLevel, MAX_INDENTATION), ' ').append(label);
+    log += " depth=" + std::to_string(depth) + " pos=(" + std::to_string(start) + "," +
+           std::to_string(start + d_headerLength + d_consumed + d_trailerLength) + ") tag=(" +
+           tagText(d_tagClass, isConstructed() ? "C-" : "P-", d_tagNumber) + ") len=" + std::to_string(d_length);
+    if (!d_fieldName.empty()) log.append(" name=").append(d_fieldName);
+    log += '\n';
+}
+
+}  // namespace Tarnwell::qutber

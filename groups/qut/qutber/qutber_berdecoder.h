@@ -1,0 +1,144 @@
+// Reads a described value from BER.
+//
+//     BerDecoder decoder;
+//     if (decoder.decode(&streamBuf, &response) != 0) ZRK_LOG(ERROR) << decoder.loggedMessages();
+//
+// A type without a table reads itself: decode() calls its `int decodeBer(BerDecoder*)`, which makes a BerDecoderNode
+// for each element.
+#pragma once
+
+#include <cstdint>
+#include <streambuf>
+#include <string>
+#include <string_view>
+
+#include "qenat_type.h"
+#include "qutber_berconstants.h"
+#include "qutber_berutil.h"
+
+namespace Tarnwell::qutber {
+
+class BerDecoderNode;
+
+struct BerDecoderOptions {
+    int maxDepth = 32;                // of elements in each other, skipped ones included
+    bool skipUnknownElements = true;  // else an unknown member is an error
+    int traceLevel = 0;               // above 0: every element is logged
+    int maxSequenceSize = 8'388'608;  // items of an array, octets of a byte vector
+};
+
+class BerDecoder {
+public:
+    explicit BerDecoder(const BerDecoderOptions& options = {}) : d_options(options) {}
+
+    // Octets behind the value stay in the stream buffer. Non-zero on failure: the reason is in loggedMessages(), and
+    // the value is not to be used.
+    template <class T>
+    [[nodiscard]] int decode(std::streambuf* streamBuf, T* value);
+
+    // What was wrong, then a line for each element around it, from the inside out.
+    const std::string& loggedMessages() const { return d_log; }
+    int numUnknownElementsSkipped() const { return d_numUnknownElementsSkipped; }
+
+    const BerDecoderOptions& options() const { return d_options; }
+
+private:
+    friend class BerDecoderNode;
+
+    void start(std::streambuf* streamBuf);
+    int decodeUniversal(const qenat::Type& type, void* value);
+
+    BerDecoderOptions d_options;
+    std::streambuf* d_streamBuf{};
+    BerDecoderNode* d_currentNode{};
+    int d_depth{};
+    int d_numUnknownElementsSkipped{};
+    std::string d_log;
+};
+
+// An element while it is read, inside the decoder's current one:
+//
+//     BerDecoderNode node(decoder);
+//     if (int error = node.readHeader()) return error;
+//     ... node.decodeSimple(&number), or further nodes while node.hasMore() ...
+//     return node.readTrailer();
+//
+// Functions that return an int give 0, or the failure after it has been logged.
+class BerDecoderNode {
+public:
+    explicit BerDecoderNode(BerDecoder* decoder);
+    ~BerDecoderNode();
+    BerDecoderNode(const BerDecoderNode&) = delete;
+    BerDecoderNode& operator=(const BerDecoderNode&) = delete;
+
+    [[nodiscard]] int readHeader();
+    [[nodiscard]] int readTrailer();
+    [[nodiscard]] int skipField();  // for a member that the type doesn't know
+    int reportError(std::string_view message);
+
+    bool hasMore();
+    int tagClass() const { return d_tagClass; }
+    int tagNumber() const { return d_tagNumber; }
+    bool isConstructed() const { return d_tagType == BerConstants::e_CONSTRUCTED; }
+    int formattingMode() const { return d_formattingMode; }  // that of the element around it, until setMember()
+
+    void setMember(std::string_view name, int formattingMode);
+
+    // The contents, by the value's type; the tag has been checked.
+    [[nodiscard]] int decodeValue(const qenat::Type& type, void* value);
+    template <class T>
+    [[nodiscard]] int decodeSimple(T* value);
+
+    // Header, contents and trailer of a value with its universal tag.
+    [[nodiscard]] int decodeUniversal(const qenat::Type& type, void* value);
+
+private:
+    int decodeSequence(const qenat::Type& type, void* sequence);
+    int decodeChoice(const qenat::Type& type, void* choice);
+    int decodeSelection(const qenat::Type& type, void* choice);
+    int decodeMember(const qenat::Member& member, void* value);
+    int skipUnknownMember();
+    int decodeArray(const qenat::Type& type, void* array);
+    int decodeNullable(const qenat::Type& type, void* nullable);
+    int decodeEnumeration(const qenat::Type& type, void* value);
+    int decodeCustomized(const qenat::Type& type, void* value);
+    int decodeBytes(std::vector<char>* bytes);
+
+    int64_t startPosition() const;
+    void trace(std::string_view label, int depth, int spacesPerLevel) const;
+
+    BerDecoder* d_decoder;
+    BerDecoderNode* d_parent;
+    std::string_view d_fieldName;
+    int64_t d_headerLength{};
+    int64_t d_consumed{};
+    int d_tagClass{};
+    int d_tagType{};
+    int d_tagNumber{};
+    int d_length{};  // of the contents
+    int d_trailerLength{};
+    int d_formattingMode;
+};
+
+template <class T>
+int BerDecoder::decode(std::streambuf* streamBuf, T* value) {
+    start(streamBuf);
+    if constexpr (requires { value->decodeBer(this); }) {
+        return value->decodeBer(this);
+    } else {
+        *value = T();
+        return decodeUniversal(qenat::typeOf<T>, value);
+    }
+}
+
+template <class T>
+int BerDecoderNode::decodeSimple(T* value) {
+    if (isConstructed()) return reportError("Expected PRIMITIVE tag type for simple type");
+    if (BerUtil::getValue(d_decoder->d_streamBuf, value, d_length) != 0) {
+        return reportError("Error reading value for simple type");
+    }
+    d_consumed = d_length;
+    return 0;
+}
+
+}  // namespace Tarnwell::qutber

@@ -1,0 +1,102 @@
+// Writes a described value as BER: constructed elements without a length, so that one pass suffices.
+//
+//     BerEncoder encoder;
+//     if (encoder.encode(&streamBuf, request) != 0) ZRK_LOG(ERROR) << encoder.loggedMessages();
+//
+// A type without a table writes itself: encode() calls its `int encodeBer(BerEncoder*) const`, which uses the
+// operations below and BerUtil.
+#pragma once
+
+#include <streambuf>
+#include <string>
+#include <string_view>
+
+#include "qenat_type.h"
+#include "qutber_berconstants.h"
+#include "qutber_berutil.h"
+
+namespace Tarnwell::qutber {
+
+struct BerEncoderOptions {
+    bool encodeEmptyArrays = true;  // else they are left out
+    bool encodeDateAndTimeTypesAsBinary = false;
+    int datetimeFractionalSecondPrecision = 3;
+    bool disableUnselectedChoiceEncoding = false;  // a choice without a selection is then an error, else it is empty
+};
+
+class BerEncoder {
+public:
+    explicit BerEncoder(const BerEncoderOptions& options = {}) : d_options(options) {}
+
+    // Non-zero on failure: the reason is in loggedMessages(), and some octets may have been written.
+    template <class T>
+    [[nodiscard]] int encode(std::streambuf* streamBuf, const T& value);
+
+    // One line for each element around a failure, from the inside out.
+    const std::string& loggedMessages() const { return d_log; }
+
+    const BerEncoderOptions& options() const { return d_options; }
+    std::streambuf* streamBuf() const { return d_streamBuf; }  // during an encode
+    int depth() const { return d_depth; }                      // 1 for the outermost value
+
+    // A constructed element around whatever writeContents(), which returns 0 or a failure, writes.
+    template <class Writer>
+    [[nodiscard]] int encodeConstructed(int tagClass, int tagNumber, Writer&& writeContents);
+
+    [[nodiscard]] int encodeValue(const qenat::Type& type, const void* value, int tagClass, int tagNumber,
+                                  int formattingMode);
+
+    void logError(int tagClass, int tagNumber, std::string_view name = {}, int index = -1);
+
+    // One level deeper, for a scope.
+    class Nesting {
+    public:
+        explicit Nesting(BerEncoder* encoder) : d_depth(encoder->d_depth) { ++d_depth; }
+        ~Nesting() { --d_depth; }
+        Nesting(const Nesting&) = delete;
+        Nesting& operator=(const Nesting&) = delete;
+
+    private:
+        int& d_depth;
+    };
+
+private:
+    void start(std::streambuf* streamBuf);
+    int finish(int result);
+
+    int encodeUniversal(const qenat::Type& type, const void* value, int formattingMode);
+    int encodeSequence(const qenat::Type& type, const void* sequence, int tagClass, int tagNumber);
+    int encodeMember(const qenat::Member& member, int id, const void* value);
+    int encodeChoice(const qenat::Type& type, const void* choice, int tagClass, int tagNumber, int formattingMode);
+    int encodeArray(const qenat::Type& type, const void* array, int tagClass, int tagNumber, int formattingMode);
+    int encodeNullable(const qenat::Type& type, const void* nullable, int tagClass, int tagNumber, int formattingMode);
+    int encodeBytes(const std::vector<char>& bytes, int tagClass, int tagNumber, int formattingMode);
+    template <class T>
+    int encodeSimple(const T& value, int tagClass, int tagNumber);
+
+    BerEncoderOptions d_options;
+    std::streambuf* d_streamBuf{};
+    int d_depth{};
+    std::string d_log;
+};
+
+template <class T>
+int BerEncoder::encode(std::streambuf* streamBuf, const T& value) {
+    start(streamBuf);
+    if constexpr (requires { value.encodeBer(this); }) {
+        return finish(value.encodeBer(this));
+    } else {
+        return finish(encodeUniversal(qenat::typeOf<T>, &value, qenat::FormattingMode::e_DEFAULT));
+    }
+}
+
+template <class Writer>
+int BerEncoder::encodeConstructed(int tagClass, int tagNumber, Writer&& writeContents) {
+    return BerUtil::putIdentifierOctets(d_streamBuf, tagClass, BerConstants::e_CONSTRUCTED, tagNumber) ||
+                   BerUtil::putIndefiniteLengthOctet(d_streamBuf) || writeContents() ||
+                   BerUtil::putEndOfContentsOctets(d_streamBuf)
+               ? -1
+               : 0;
+}
+
+}  // namespace Tarnwell::qutber

@@ -1,0 +1,248 @@
+#include "qutber_berutil.h"
+
+#include <algorithm>
+#include <bit>
+#include <climits>
+#include <cmath>
+#include <limits>
+
+namespace Tarnwell::qutber {
+namespace {
+
+constexpr int END = std::char_traits<char>::eof();
+constexpr int CONTINUES = 0x80;
+
+enum SpecialReal : int { PLUS_INFINITY = 0x40, MINUS_INFINITY = 0x41, NOT_A_NUMBER = 0x42 };
+enum RealFlag : int { IS_BINARY = 0x80, IS_NEGATIVE = 0x40, HAS_BASE_16 = 0x20 };
+
+// False at the end of the stream.
+bool getOctet(std::streambuf* streamBuf, int* octet) {
+    *octet = streamBuf->sbumpc();
+    return *octet != END;
+}
+
+int putOctet(std::streambuf* streamBuf, int octet) {
+    return streamBuf->sputc(static_cast<char>(octet)) == END ? -1 : 0;
+}
+
+// The announced length may lie: memory grows with what has arrived.
+template <class Bytes>
+int getBytes(std::streambuf* streamBuf, Bytes* bytes, int length) {
+    constexpr int BLOCK_SIZE = 64 * 1024;
+    if (length < 0) return -1;
+    bytes->clear();
+    while (length > 0) {
+        const size_t offset = bytes->size();
+        const int blockSize = std::min(length, BLOCK_SIZE);
+        bytes->resize(offset + blockSize);
+        if (streamBuf->sgetn(bytes->data() + offset, blockSize) != blockSize) return -1;
+        length -= blockSize;
+    }
+    return 0;
+}
+
+template <class Bytes>
+int putBytes(std::streambuf* streamBuf, const Bytes& bytes) {
+    const auto size = static_cast<std::streamsize>(bytes.size());
+    return BerUtil::putLength(streamBuf, size) || streamBuf->sputn(bytes.data(), size) != size ? -1 : 0;
+}
+
+}  // namespace
+
+int BerUtil::getIdentifierOctets(std::streambuf* streamBuf, int* tagClass, int* tagType, int* tagNumber,
+                                 int64_t* octetCount) {
+    constexpr int LONG_FORM = 0x1F;
+    int octet = 0;
+    if (!getOctet(streamBuf, &octet)) return -1;
+    ++*octetCount;
+    *tagClass = octet & BerConstants::e_PRIVATE;
+    *tagType = octet & BerConstants::e_CONSTRUCTED;
+    *tagNumber = octet & LONG_FORM;
+    if (*tagNumber != LONG_FORM) return 0;
+
+    int64_t number = 0;
+    for (int i = 0; i < 5; ++i) {
+        if (!getOctet(streamBuf, &octet)) return -1;
+        ++*octetCount;
+        number = number << 7 | (octet & ~CONTINUES);
+        if (octet & CONTINUES) continue;
+        *tagNumber = static_cast<int>(number);
+        return number <= INT_MAX ? 0 : -1;
+    }
+    return -1;
+}
+
+int BerUtil::putIdentifierOctets(std::streambuf* streamBuf, int tagClass, int tagType, int tagNumber) {
+    constexpr int LONG_FORM = 0x1F;
+    if (tagNumber < 0) return -1;
+    if (tagNumber < LONG_FORM) return putOctet(streamBuf, tagClass | tagType | tagNumber);
+
+    if (putOctet(streamBuf, tagClass | tagType | LONG_FORM) != 0) return -1;
+    for (int group = (std::bit_width(static_cast<unsigned>(tagNumber)) - 1) / 7; group >= 0; --group) {
+        const int bits = tagNumber >> (7 * group) & ~CONTINUES & 0xFF;
+        if (putOctet(streamBuf, group > 0 ? bits | CONTINUES : bits) != 0) return -1;
+    }
+    return 0;
+}
+
+int BerUtil::getLength(std::streambuf* streamBuf, int* length, int64_t* octetCount) {
+    int octet = 0;
+    if (!getOctet(streamBuf, &octet)) return -1;
+    ++*octetCount;
+    if (octet == CONTINUES) {
+        *length = BerConstants::INDEFINITE_LENGTH;
+        return 0;
+    }
+    if (octet < CONTINUES) {
+        *length = octet;
+        return 0;
+    }
+    const int lengthSize = octet & ~CONTINUES;
+    if (lengthSize > 4) return -1;
+    int64_t number = 0;
+    for (int i = 0; i < lengthSize; ++i) {
+        if (!getOctet(streamBuf, &octet)) return -1;
+        ++*octetCount;
+        number = number << 8 | octet;
+    }
+    *length = static_cast<int>(number);
+    return number <= INT_MAX ? 0 : -1;
+}
+
+int BerUtil::putLength(std::streambuf* streamBuf, int64_t length) {
+    if (length < 0 || length > INT_MAX) return -1;
+    if (length < CONTINUES) return putOctet(streamBuf, static_cast<int>(length));
+    const int lengthSize = (std::bit_width(static_cast<uint64_t>(length)) + 7) / 8;
+    return putOctet(streamBuf, CONTINUES | lengthSize) || putIntegerGivenLength(streamBuf, length, lengthSize) ? -1 : 0;
+}
+
+int BerUtil::putIndefiniteLengthOctet(std::streambuf* streamBuf) { return putOctet(streamBuf, CONTINUES); }
+
+int BerUtil::putEndOfContentsOctets(std::streambuf* streamBuf) {
+    return putOctet(streamBuf, 0) || putOctet(streamBuf, 0) ? -1 : 0;
+}
+
+int BerUtil::numBytesToEncode(int64_t value) {
+    const uint64_t magnitude = static_cast<uint64_t>(value < 0 ? ~value : value);
+    return std::bit_width(magnitude) / 8 + 1;  // one bit more, for the sign
+}
+
+int BerUtil::putIntegerGivenLength(std::streambuf* streamBuf, int64_t value, int length) {
+    if (length < 1 || length > 8) return -1;
+    for (int shift = 8 * (length - 1); shift >= 0; shift -= 8) {
+        if (putOctet(streamBuf, static_cast<int>(value >> shift & 0xFF)) != 0) return -1;
+    }
+    return 0;
+}
+
+int BerUtil::putUnsigned64(std::streambuf* streamBuf, uint64_t value) {
+    const auto number = static_cast<int64_t>(value);
+    if (number >= 0) return putValue(streamBuf, number);
+    return putLength(streamBuf, 9) || putOctet(streamBuf, 0) || putIntegerGivenLength(streamBuf, number, 8) ? -1 : 0;
+}
+
+int BerUtil::getInteger(std::streambuf* streamBuf, int64_t* value, int length, int width, bool isSigned) {
+    if (length < 0 || length > width + (isSigned ? 0 : 1)) return -1;
+    uint64_t number = 0;
+    for (int i = 0; i < length; ++i) {
+        int octet = 0;
+        if (!getOctet(streamBuf, &octet)) return -1;
+        if (i == 0 && length > width && octet != 0) return -1;
+        if (i == 0 && octet & 0x80) number = ~uint64_t{0};
+        number = number << 8 | static_cast<uint64_t>(octet);
+    }
+    *value = static_cast<int64_t>(number);
+    return 0;
+}
+
+int BerUtil::getValue(std::streambuf* streamBuf, bool* value, int length) {
+    int octet = 0;
+    if (length != 1 || !getOctet(streamBuf, &octet)) return -1;
+    *value = octet != 0;
+    return 0;
+}
+
+int BerUtil::getValue(std::streambuf* streamBuf, float* value, int length) {
+    double number = 0;
+    if (getValue(streamBuf, &number, length) != 0) return -1;
+    *value = static_cast<float>(number);
+    return 0;
+}
+
+int BerUtil::getValue(std::streambuf* streamBuf, double* value, int length) {
+    if (length < 0) return -1;
+    *value = 0;
+    if (length == 0) return 0;
+
+    int flags = 0;
+    if (!getOctet(streamBuf, &flags)) return -1;
+    if (!(flags & IS_BINARY)) {
+        if (length != 1 || flags < PLUS_INFINITY || flags > NOT_A_NUMBER) return -1;
+        using Limits = std::numeric_limits<double>;
+        *value = flags == PLUS_INFINITY    ? Limits::infinity()
+                 : flags == MINUS_INFINITY ? -Limits::infinity()
+                                           : Limits::quiet_NaN();
+        return 0;
+    }
+
+    int remaining = length - 1;
+    int exponentLength = (flags & 3) + 1;
+    if (exponentLength == 4) {
+        if (remaining == 0 || !getOctet(streamBuf, &exponentLength)) return -1;
+        --remaining;
+    }
+    const int mantissaLength = remaining - exponentLength;
+    int64_t exponent = 0;
+    uint64_t mantissa = 0;
+    if (exponentLength < 1 || exponentLength > 8 || mantissaLength < 1 || mantissaLength > 8) return -1;
+    if (getValue(streamBuf, &exponent, exponentLength) != 0) return -1;
+    for (int i = 0; i < mantissaLength; ++i) {
+        int octet = 0;
+        if (!getOctet(streamBuf, &octet)) return -1;
+        mantissa = mantissa << 8 | static_cast<uint64_t>(octet);
+    }
+    if (mantissa == 0) return -1;
+
+    constexpr int64_t BEYOND_DOUBLE = 10'000;
+    exponent = std::clamp(exponent, -BEYOND_DOUBLE, BEYOND_DOUBLE) * (flags & HAS_BASE_16 ? 4 : 1) + (flags >> 2 & 3);
+    const double magnitude = std::ldexp(static_cast<double>(mantissa), static_cast<int>(exponent));
+    *value = flags & IS_NEGATIVE ? -magnitude : magnitude;
+    return 0;
+}
+
+int BerUtil::putValue(std::streambuf* streamBuf, double value) {
+    if (value == 0) return putLength(streamBuf, 0);
+    if (!std::isfinite(value)) {
+        const int special = std::isnan(value) ? NOT_A_NUMBER : value > 0 ? PLUS_INFINITY : MINUS_INFINITY;
+        return putLength(streamBuf, 1) || putOctet(streamBuf, special) ? -1 : 0;
+    }
+    // The value as an odd integer times a power of 2.
+    int exponent = 0;
+    auto mantissa = static_cast<int64_t>(std::ldexp(std::frexp(std::fabs(value), &exponent), 53));
+    const int trailingZeros = std::countr_zero(static_cast<uint64_t>(mantissa));
+    mantissa >>= trailingZeros;
+    exponent += trailingZeros - 53;
+
+    const int exponentLength = numBytesToEncode(exponent);
+    const int mantissaLength = numBytesToEncode(mantissa);
+    const int flags = IS_BINARY | (value < 0 ? IS_NEGATIVE : 0) | (exponentLength - 1);
+    return putLength(streamBuf, 1 + exponentLength + mantissaLength) || putOctet(streamBuf, flags) ||
+                   putIntegerGivenLength(streamBuf, exponent, exponentLength) ||
+                   putIntegerGivenLength(streamBuf, mantissa, mantissaLength)
+               ? -1
+               : 0;
+}
+
+int BerUtil::getValue(std::streambuf* streamBuf, std::string* value, int length) {
+    return length == 0 ? 0 : getBytes(streamBuf, value, length);
+}
+
+int BerUtil::getValue(std::streambuf* streamBuf, std::vector<char>* value, int length) {
+    return getBytes(streamBuf, value, length);
+}
+
+int BerUtil::putValue(std::streambuf* streamBuf, const std::string& value) { return putBytes(streamBuf, value); }
+
+int BerUtil::putValue(std::streambuf* streamBuf, const std::vector<char>& value) { return putBytes(streamBuf, value); }
+
+}  // namespace Tarnwell::qutber
