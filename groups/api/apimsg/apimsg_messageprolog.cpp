@@ -1,0 +1,319 @@
+#include "apimsg_messageprolog.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ostream>
+
+#include "apimsg_hexadecimal.h"
+#include "apimsg_vocabulary.h"
+#include "qorim_printer.h"
+#include "qutl_log.h"
+
+namespace Tarnwell::apimsg {
+namespace {
+
+ZRK_LOG_CATEGORY("MessageProlog::load");
+
+bool isShortForm(const char* header) { return header[1] & 0x80; }
+
+// Writes the names of the bits set, from the lowest one on.
+void printFlags(std::ostream& stream, int flags, std::initializer_list<const char*> names) {
+    if (flags == 0) {
+        stream << "none";
+        return;
+    }
+    stream << '[';
+    for (const char* name : names) {
+        if (flags & 1) stream << name << ' ';
+        flags >>= 1;
+    }
+    stream << ']';
+}
+
+}  // namespace
+
+MessageProlog::MessageProlog(int versionMajor, int versionMinor, int messageType, int serviceCode) {
+    static constexpr char header[HEADER_LENGTH + 4] = {0, 0, 0, 0, 0, 0, 0, 24, 0, 6, 1, 5};
+    std::copy(std::begin(header), std::end(header), image());
+    const bool isFirst = (versionMajor & 15) == 1 && (versionMinor & 15) == 0;
+    setVersion(versionMajor, isFirst ? 6 : versionMinor);
+    setMessageType(messageType);
+    setServiceCode(serviceCode);
+}
+
+MessageProlog& MessageProlog::operator=(const MessageProlog& other) {
+    if (this != &other) {
+        reserve(other.prologNumBytes(), 0);
+        std::memcpy(image(), other.image(), other.prologNumBytes());
+        d_numOptions = other.d_numOptions;
+    }
+    return *this;
+}
+
+void MessageProlog::setVersion(int versionMajor, int versionMinor) {
+    image()[0] = static_cast<char>((image()[0] & 0xf0) | (versionMajor & 15));
+    image()[1] = static_cast<char>((image()[1] & 0xf0) | (versionMinor & 15));
+}
+
+void MessageProlog::setPaddingNumBytes(int count) { image()[10] = static_cast<char>(contextIdNumWords() | count << 6); }
+
+void MessageProlog::setPayloadNumBytes(uint32_t count) {
+    const int padding = -count & 3;
+    setField<uint32_t>(4, prologNumBytes() + count + padding);
+    setPaddingNumBytes(padding);
+}
+
+void MessageProlog::setContextId(const uint32_t* words, int count) {
+    if (count <= 0 || count > MAX_CONTEXT_ID_WORDS) return;
+    char* const field = resizeField(4 * headerNumWords(), 4 * contextIdNumWords(), 4 * count);
+    for (int i = 0; i < count; ++i) qors::storeBigEndian<uint32_t>(field + 4 * i, words[i]);
+    image()[10] = static_cast<char>(paddingNumBytes() << 6 | count);
+}
+
+void MessageProlog::reserve(int numBytes, int numBytesKept) {
+    if (numBytes <= d_capacity) return;
+    const int capacity = (numBytes + BLOCK_SIZE - 1) / BLOCK_SIZE * BLOCK_SIZE;
+    auto heap = std::make_unique_for_overwrite<char[]>(capacity);
+    std::memcpy(heap.get(), image(), numBytesKept);
+    d_heap = std::move(heap);
+    d_capacity = capacity;
+}
+
+// Moves what follows the field, and adapts the lengths. Returns the field, which the caller fills.
+char* MessageProlog::resizeField(int offset, int oldSize, int newSize) {
+    const int numBytes = prologNumBytes();
+    const int growth = newSize - oldSize;
+    if (growth != 0) {
+        reserve(numBytes + growth, numBytes);
+        char* const end = image() + offset + oldSize;
+        std::memmove(end + growth, end, numBytes - offset - oldSize);
+        setField<uint16_t>(8, static_cast<uint16_t>((numBytes + growth) / 4));
+        setField<uint32_t>(4, packetNumBytes() + growth);
+    }
+    return image() + offset;
+}
+
+bool MessageProlog::addOption(int type, std::string_view data) {
+    const size_t numWords = 1 + (data.size() + 3) / 4;
+    if (numWords > static_cast<size_t>(MAX_WORDS - prologNumWords())) return false;
+
+    char* const option = resizeField(prologNumBytes(), 0, static_cast<int>(4 * numWords));
+    qors::storeBigEndian<uint16_t>(option, static_cast<uint16_t>(type));
+    qors::storeBigEndian<uint16_t>(option + 2, static_cast<uint16_t>(numWords));
+    char* const end = std::copy(data.begin(), data.end(), option + 4);
+    std::fill(end, option + 4 * numWords, '\0');
+    ++d_numOptions;
+    return true;
+}
+
+bool MessageProlog::addOption(int type, uint32_t dataWord) {
+    char data[4];
+    qors::storeBigEndian<uint32_t>(data, dataWord);
+    return addOption(type, std::string_view(data, sizeof data));
+}
+
+MessageProlog::OptionIterator MessageProlog::removeOption(OptionIterator option) {
+    const int offset = static_cast<int>(option->d_start - image());
+    --d_numOptions;
+    return OptionIterator(resizeField(offset, 4 * option->numWords(), 0));
+}
+
+void MessageProlog::removeAllOptions() {
+    const int offset = 4 * (headerNumWords() + contextIdNumWords());
+    resizeField(offset, prologNumBytes() - offset, 0);
+    d_numOptions = 0;
+}
+
+MessageProlog::OptionIterator MessageProlog::findOption(int type) const {
+    OptionIterator option = optionsBegin();
+    while (option != optionsEnd() && option->type() != type) ++option;
+    return option;
+}
+
+MessageProlog::OptionIterator MessageProlog::findLastOption(int type) const {
+    OptionIterator last = optionsEnd();
+    for (OptionIterator option = optionsBegin(); option != optionsEnd(); ++option) {
+        if (option->type() == type) last = option;
+    }
+    return last;
+}
+
+int MessageProlog::validateHeader(const char* header) {
+    const uint32_t packetNumBytes = qors::loadBigEndian<uint32_t>(header + 4);
+    const uint32_t prologNumWords = qors::loadBigEndian<uint16_t>(header + 8);
+    const uint32_t contextIdNumWords = header[10] & 63;
+    const uint32_t paddingNumBytes = header[10] >> 6 & 3;
+    const uint32_t headerNumWords = static_cast<unsigned char>(header[11]);
+    const bool isValid = 4 * headerNumWords >= HEADER_LENGTH && contextIdNumWords > 0 &&
+                         contextIdNumWords < headerNumWords &&  // no sender uses a longer one
+                         headerNumWords + contextIdNumWords <= prologNumWords &&
+                         4 * prologNumWords + paddingNumBytes <= packetNumBytes;
+    return isValid ? 0 : -1;
+}
+
+int MessageProlog::refuse() {
+    reset();
+    return -1;
+}
+
+int MessageProlog::loadShortForm(const char* bytes) {
+    *this = MessageProlog(bytes[0], bytes[1], qors::loadBigEndian<uint16_t>(bytes + 2), 0);
+    const int paddingNumBytes = bytes[1] >> 5 & 3;
+    const int64_t numBytesBehind = int64_t{qors::loadBigEndian<uint32_t>(bytes + 4)} - SHORT_FORM_LENGTH;
+    const int64_t packetNumBytes = prologNumBytes() + numBytesBehind;
+    if (numBytesBehind < paddingNumBytes || packetNumBytes > UINT32_MAX) return refuse();
+    setField<uint32_t>(4, static_cast<uint32_t>(packetNumBytes));
+    setPaddingNumBytes(paddingNumBytes);
+    return SHORT_FORM_LENGTH;
+}
+
+int MessageProlog::load(const char* bytes, int length) {
+    if (length < SHORT_FORM_LENGTH) return refuse();
+    if (isShortForm(bytes)) return loadShortForm(bytes);
+    if (length < HEADER_LENGTH || validateHeader(bytes) != 0) {
+        ZRK_LOG(TRACE) << "Header validation failed";
+        return refuse();
+    }
+    const int numBytes = 4 * qors::loadBigEndian<uint16_t>(bytes + 8);
+    if (numBytes > length) {
+        ZRK_LOG(TRACE) << "Not enough bytes";
+        return refuse();
+    }
+    reserve(numBytes, 0);
+    std::memcpy(image(), bytes, numBytes);
+    return countOptions(numBytes) == 0 ? numBytes : refuse();
+}
+
+int MessageProlog::load(std::streambuf* source) {
+    char header[HEADER_LENGTH];
+    if (source->sgetn(header, SHORT_FORM_LENGTH) != SHORT_FORM_LENGTH) return refuse();
+    if (isShortForm(header)) {
+        const int result = loadShortForm(header);
+        if (result > 0) std::copy_n(header, 2, image());  // version and form as they came
+        return result;
+    }
+    const auto headerSize =
+        SHORT_FORM_LENGTH + source->sgetn(header + SHORT_FORM_LENGTH, HEADER_LENGTH - SHORT_FORM_LENGTH);
+    if (headerSize < HEADER_LENGTH || validateHeader(header) != 0) {
+        ZRK_LOG(TRACE) << "Header validation failed. ssize: " << headerSize;
+        return refuse();
+    }
+
+    const int numBytes = 4 * qors::loadBigEndian<uint16_t>(header + 8);
+    reserve(numBytes, 0);
+    std::memcpy(image(), header, HEADER_LENGTH);
+    const auto numBytesThere =
+        HEADER_LENGTH + static_cast<int>(source->sgetn(image() + HEADER_LENGTH, numBytes - HEADER_LENGTH));
+    if (4 * headerNumWords() > HEADER_LENGTH) {
+        ZRK_LOG(TRACE) << "Extended header present: size=" << headerNumWords();
+    }
+    if (numBytesThere < 4 * headerNumWords()) {
+        ZRK_LOG(TRACE) << "Failed to reading extended header";
+        return refuse();
+    }
+    if (numBytesThere < 4 * (headerNumWords() + contextIdNumWords())) {
+        ZRK_LOG(TRACE) << "Failed to reading contextid";
+        return refuse();
+    }
+    return countOptions(numBytesThere) == 0 ? numBytes : refuse();
+}
+
+// 0, or -1 unless the options fill the rest of the header exactly and have arrived whole.
+int MessageProlog::countOptions(int numBytesThere) {
+    d_numOptions = 0;
+    int position = 4 * (headerNumWords() + contextIdNumWords());
+    while (position < prologNumBytes()) {
+        const Option option(image() + position);
+        if (numBytesThere - position < 4 || option.numWords() == 0) {
+            ZRK_LOG(TRACE) << "Can't readin option";
+            return -1;
+        }
+        position += 4 * option.numWords();
+        if (position > prologNumBytes()) {
+            ZRK_LOG(TRACE) << "Bad option length:" << option.numWords() << " type=" << option.type();
+            return -1;
+        }
+        if (position > numBytesThere) {
+            ZRK_LOG(TRACE) << "Failed to readin option data";
+            return -1;
+        }
+        ++d_numOptions;
+    }
+    if (d_numOptions > 0) ZRK_LOG(TRACE) << "numOptions=" << d_numOptions;
+    return 0;
+}
+
+// The first bytes as they travel: the whole header in short form.
+std::array<char, MessageProlog::SHORT_FORM_LENGTH> MessageProlog::storedStart(bool asShortForm) const {
+    std::array<char, SHORT_FORM_LENGTH> start;
+    std::copy_n(image(), start.size(), start.begin());
+    if (asShortForm) {
+        start[1] = static_cast<char>(SHORT_PROLOG | paddingNumBytes() << 5 | versionMinor());
+        qors::storeBigEndian<uint32_t>(&start[4], packetNumBytes() - prologNumBytes() + SHORT_FORM_LENGTH);
+    } else if (isShortProlog()) {
+        start[1] = static_cast<char>(versionMinor());  // else the peer would read a short one
+    }
+    return start;
+}
+
+bool MessageProlog::store(char* buffer, int length, bool asShortForm) const {
+    const int numBytes = asShortForm ? SHORT_FORM_LENGTH : prologNumBytes();
+    if (length < numBytes) return false;
+    const auto start = storedStart(asShortForm);
+    buffer = std::copy(start.begin(), start.end(), buffer);
+    std::copy(image() + start.size(), image() + numBytes, buffer);
+    return true;
+}
+
+bool MessageProlog::store(std::streambuf* destination, bool asShortForm) const {
+    const auto start = storedStart(asShortForm);
+    if (destination->sputn(start.data(), SHORT_FORM_LENGTH) != SHORT_FORM_LENGTH) return false;
+    const int numBytesLeft = asShortForm ? 0 : prologNumBytes() - SHORT_FORM_LENGTH;
+    return destination->sputn(image() + SHORT_FORM_LENGTH, numBytesLeft) == numBytesLeft;
+}
+
+std::ostream& MessageProlog::print(std::ostream& stream, int level, int spacesPerLevel,
+                                   const OptionPrinter& printer) const {
+    const int64_t spaces = std::abs(spacesPerLevel);
+    const int64_t indentation = std::abs(level) * spaces;
+    const auto startLine = [&](int64_t blanks) -> std::ostream& {
+        if (spacesPerLevel < 0) return stream << ' ';
+        qorim::writeBlanks(stream << '\n', blanks);
+        return stream;
+    };
+    const auto field = [&](const char* name) -> std::ostream& {
+        return startLine(indentation + spaces) << name << " = ";
+    };
+
+    if (level > 0) qorim::writeBlanks(stream, indentation);
+    stream << "MessageProlog = [";
+    field("Version") << versionMajor() << '.' << versionMinor();
+    field("messageType") << messageType() << '(' << MessageType::toString(messageType()) << ')';
+    field("serviceCode") << serviceCode() << '(' << ServiceCode::toString(serviceCode()) << ')';
+    field("packetNumBytes") << packetNumBytes();
+    field("prologNumWords") << prologNumWords();
+    field("headerNumWords") << headerNumWords();
+    field("payloadNumBytes") << payloadNumBytes();
+    field("contextId");
+    if (contextIdNumWords() == 1) {
+        stream << contextId();
+    } else {
+        const size_t offset = 4 * headerNumWords(), length = 4 * contextIdNumWords();
+        writeHexadecimal(stream, bytes().substr(offset, length), " ");
+    }
+    field("flags");
+    printFlags(stream, flags(), {"partial", "ackRequested", "setupCircuit", "sourceRoute", "buildAddrStack"});
+    field("leadingFlags");
+    printFlags(stream, isShortProlog(), {"shortProlog"});
+    if (printer) {
+        for (const Option& option : options()) {
+            startLine(indentation + spaces);
+            if (!printer(stream, option, level, spacesPerLevel)) {
+                stream << "[optionType = " << option.type() << ", optionNumWords = " << option.numWords() - 1 << ']';
+            }
+        }
+    }
+    return startLine(indentation) << ']';
+}
+
+}  // namespace Tarnwell::apimsg

@@ -1,0 +1,18 @@
+#include "apimsg_vocabulary.h"
+
+namespace Tarnwell::apimsg {
+
+#define APIMSG_NAME(name, number) \
+    case number:                  \
+        return #name;
+#define APIMSG_TO_STRING(type, names)                                      \
+    const char* type::toString(int number) {                               \
+        switch (number) { names(APIMSG_NAME) default : return "UNKNOWN"; } \
+    }
+APIMSG_TO_STRING(MessageType, APIMSG_MESSAGE_TYPES)
+APIMSG_TO_STRING(Encoding, APIMSG_ENCODINGS)
+APIMSG_TO_STRING(Compression, APIMSG_COMPRESSIONS)
+APIMSG_TO_STRING(OptionType, APIMSG_OPTION_TYPES)
+APIMSG_TO_STRING(ServiceCode, APIMSG_SERVICE_CODES)
+
+}  // namespace Tarnwell::apimsg
