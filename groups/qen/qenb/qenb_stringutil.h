@@ -1,0 +1,43 @@
+// Strings of bytes in which only ASCII letters have a case and only ASCII has white space, whatever the locale.
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "qorma_allocator.h"
+
+namespace Tarnwell::qenb {
+
+struct StringUtil {
+    static constexpr char toLower(char byte) { return byte >= 'A' && byte <= 'Z' ? char(byte + ('a' - 'A')) : byte; }
+    static constexpr char toUpper(char byte) { return byte >= 'a' && byte <= 'z' ? char(byte - ('a' - 'A')) : byte; }
+    static constexpr bool isSpace(char byte) { return byte == ' ' || (byte >= '\t' && byte <= '\r'); }
+
+    static void toLower(std::span<char> text);
+    static void toUpper(std::span<char> text);
+
+    static bool areEqualCaseless(std::string_view a, std::string_view b);
+
+    // -1, 0 or 1, by the letters' lower or upper case; bytes from 0x80 on come last.
+    static int lowerCaseCmp(std::string_view a, std::string_view b);
+    static int upperCaseCmp(std::string_view a, std::string_view b);
+
+    static std::string_view ltrim(std::string_view text);
+    static std::string_view rtrim(std::string_view text);
+    static std::string_view trim(std::string_view text) { return rtrim(ltrim(text)); }
+
+    // The place of the first or last occurrence, or npos.
+    static size_t findSubstringCaseless(std::string_view text, std::string_view part);
+    static size_t findLastSubstringCaseless(std::string_view text, std::string_view part);
+
+    // Of a text that may not be terminated.
+    static int boundedLength(const char* text, int maximum);
+
+    // A new NUL-terminated string from the allocator, filled with NULs where there is no source.
+    static char* copy(const char* text, int length, qorma::Allocator* allocator);
+
+    // Fills a field of fixed width, cutting the text where it is too long.
+    static void copyAndPad(std::span<char> field, std::string_view text, char pad = ' ');
+};
+
+}  // namespace Tarnwell::qenb
