@@ -7,6 +7,7 @@
 #include <concepts>
 #include <optional>
 #include <ostream>
+#include <ranges>
 #include <string>
 #include <string_view>
 
@@ -31,8 +32,8 @@ public:
     int spacesPerLevel() const { return d_spacesPerLevel; }
     bool suppressInitialIndentation() const { return d_suppressInitialIndentation; }
 
-    // Strings, bools, characters, numbers, addresses, and whatever has a print(stream, level, spacesPerLevel); an
-    // optional value prints as its value or NULL.
+    // Strings, bools, characters, numbers, addresses, ranges, and whatever has a print(stream, level, spacesPerLevel);
+    // an optional value prints as its value or NULL.
     template <class T>
     void printAttribute(std::string_view name, const T& value) const;
     template <class T>
@@ -83,6 +84,11 @@ void Printer::printValue(const T& value) const {
         endLine();
     } else if constexpr (std::convertible_to<T, std::string_view>) {
         printText(value);
+    } else if constexpr (std::ranges::range<T>) {
+        const Printer list(d_stream, -(d_level + 1), d_spacesPerLevel);
+        list.start();
+        for (const auto& element : value) list.printAttribute("", element);
+        list.end();
     } else if constexpr (std::convertible_to<T, const void*>) {
         printAddress(value);
     } else if constexpr (std::integral<T>) {

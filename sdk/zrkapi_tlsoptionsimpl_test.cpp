@@ -1,0 +1,31 @@
+#include "zrkapi_tlsoptionsimpl.h"
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+using namespace Tarnwell;
+
+TEST(TlsOptions, keepEveryByteAndShowNone) {
+    zrkapi_TlsOptions* const options = zrkapi_TlsOptions_createFromBlobs("a\0b", 3, "secret", "\0", 1);
+    EXPECT_EQ(options->clientCredentialsRawData, std::string("a\0b", 3));
+    std::ostringstream text;
+    options->print(text);
+    EXPECT_EQ(text.str(),
+              "[ tlsHandshakeTimeoutMs = 10000 crlFetchTimeoutMs = 20000 clientCredentialsFilename = \"\""
+              " trustedCertificatesFilename = \"\" clientCredentialsRawData = 3 trustedCertificatesRawData = 1 ]");
+    zrkapi_TlsOptions_destroy(options);
+    EXPECT_EQ(zrkapi_TlsOptions_createFromBlobs("a", -1, "", "b", 1), nullptr);
+}
+
+TEST(TlsOptions, goBackToTheirDefaultTimeouts) {
+    TlsOptionsImpl options;
+    zrkapi_TlsOptions_setTlsHandshakeTimeoutMs(&options, 1);
+    zrkapi_TlsOptions_setCrlFetchTimeoutMs(&options, 2);
+    EXPECT_EQ(options.tlsHandshakeTimeoutMs, 1);
+    EXPECT_EQ(options.crlFetchTimeoutMs, 2);
+    zrkapi_TlsOptions_setTlsHandshakeTimeoutMs(&options, -5);
+    zrkapi_TlsOptions_setCrlFetchTimeoutMs(&options, 0);
+    EXPECT_EQ(options.tlsHandshakeTimeoutMs, 10'000);
+    EXPECT_EQ(options.crlFetchTimeoutMs, 20'000);
+}
