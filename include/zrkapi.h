@@ -518,11 +518,23 @@ int zrkapi_Element_appendElement(zrkapi_Element* element, zrkapi_Element** resul
 int zrkapi_Element_print(zrkapi_Element* element, zrkapi_StreamWriter writer, void* stream, int level,
                          int spacesPerLevel);
 
-/* constants, constant lists */
+/* ---- Constants ----
+ * The values that an enumeration of a service schema admits. Lists and constants belong to the service, as do the texts
+ * and handles that these functions return: they stay valid while the application or a session holds the service, and
+ * any thread may read them. For null there is nothing to tell: the answers are null and 0. */
+
+/* The name, by which elements are set and read, and what the schema says of it. */
 zrkapi_Name* zrkapi_Constant_name(zrkapi_Constant* constant);
 const char* zrkapi_Constant_description(zrkapi_Constant* constant);
+
+/* Always 0: schemas have no other status yet. */
 int zrkapi_Constant_status(zrkapi_Constant* constant);
+
+/* The ZRKAPI_DATATYPE_ of the value: BOOL, CHAR, INT32, INT64, FLOAT32, FLOAT64, DATETIME or STRING. */
 int zrkapi_Constant_datatype(zrkapi_Constant* constant);
+
+/* The value, for a constant of exactly this type. Nothing is converted: any other type is refused with
+ * ZRKAPI_ERROR_INVALID_CONVERSION, and the output stays as it was. The text belongs to the constant. */
 int zrkapi_Constant_getValueAsChar(zrkapi_Constant* constant, char* value);
 int zrkapi_Constant_getValueAsInt32(zrkapi_Constant* constant, int* value);
 int zrkapi_Constant_getValueAsInt64(zrkapi_Constant* constant, long long* value);
@@ -530,47 +542,103 @@ int zrkapi_Constant_getValueAsFloat32(zrkapi_Constant* constant, float* value);
 int zrkapi_Constant_getValueAsFloat64(zrkapi_Constant* constant, double* value);
 int zrkapi_Constant_getValueAsDatetime(zrkapi_Constant* constant, zrkapi_Datetime* value);
 int zrkapi_Constant_getValueAsString(zrkapi_Constant* constant, const char** value);
+
+/* A pointer for the application's own use, null at first. The library never looks at it. */
 void zrkapi_Constant_setUserData(zrkapi_Constant* constant, void* userData);
 void* zrkapi_Constant_userData(zrkapi_Constant* constant);
+
+/* The name of the enumeration, and what the schema says of it. */
 zrkapi_Name* zrkapi_ConstantList_name(zrkapi_ConstantList* list);
 const char* zrkapi_ConstantList_description(zrkapi_ConstantList* list);
+
+/* How many constants there are, and the ZRKAPI_DATATYPE_ of their values. */
 int zrkapi_ConstantList_numConstants(zrkapi_ConstantList* list);
 int zrkapi_ConstantList_datatype(zrkapi_ConstantList* list);
+
+/* Always 0: schemas have no other status yet. */
 int zrkapi_ConstantList_status(zrkapi_ConstantList* list);
+
+/* The constant of that name, or null. Give the name as a text or as a handle, which is faster and decides when both are
+ * given. */
 zrkapi_Constant* zrkapi_ConstantList_getConstant(zrkapi_ConstantList* list, const char* nameString, zrkapi_Name* name);
+
+/* The constant at a position, in the order of the schema and from 0, or null. */
 zrkapi_Constant* zrkapi_ConstantList_getConstantAt(zrkapi_ConstantList* list, size_t position);
+
+/* A pointer for the application's own use, null at first. The library never looks at it. */
 void zrkapi_ConstantList_setUserData(zrkapi_ConstantList* list, void* userData);
 void* zrkapi_ConstantList_userData(zrkapi_ConstantList* list);
 
-/* schema definitions */
+/* ---- Schema definitions ----
+ * What a service schema says of messages: a type definition describes a kind of value, an element definition one
+ * element within a sequence or choice. They belong to the service, as do the texts and handles that these functions
+ * return: they stay valid while the application or a session holds the service, and any thread may read them. For null
+ * there is nothing to tell: the answers are null and 0. */
+
+/* The name of the element, and what the schema says of it. */
 zrkapi_Name* zrkapi_SchemaElementDefinition_name(zrkapi_SchemaElementDefinition* definition);
 const char* zrkapi_SchemaElementDefinition_description(zrkapi_SchemaElementDefinition* definition);
+
+/* Always 0: schemas have no other status yet. */
 int zrkapi_SchemaElementDefinition_status(zrkapi_SchemaElementDefinition* definition);
+
+/* The type of the element's values. */
 zrkapi_SchemaTypeDefinition* zrkapi_SchemaElementDefinition_type(zrkapi_SchemaElementDefinition* definition);
+
+/* The other names by which the element is found; null for an index that is too high. */
 size_t zrkapi_SchemaElementDefinition_numAlternateNames(zrkapi_SchemaElementDefinition* definition);
 zrkapi_Name* zrkapi_SchemaElementDefinition_getAlternateName(zrkapi_SchemaElementDefinition* definition, size_t index);
+
+/* How many values the element has: an optional one has a minimum of 0, an array a maximum above 1, and
+ * ZRKAPI_ELEMENTDEFINITION_UNBOUNDED stands for any number. */
 size_t zrkapi_SchemaElementDefinition_minValues(zrkapi_SchemaElementDefinition* definition);
 size_t zrkapi_SchemaElementDefinition_maxValues(zrkapi_SchemaElementDefinition* definition);
+
+/* A pointer for the application's own use, null at first. The library never looks at it. */
 void zrkapi_SchemaElementDefinition_setUserData(zrkapi_SchemaElementDefinition* definition, void* userData);
 void* zrkapi_SchemaElementDefinition_userData(zrkapi_SchemaElementDefinition* definition);
+
+/* Writes the definition with all that is inside, in one call of the writer: indented by the level times the spaces per
+ * level, or on one line when the spaces are 0 or less. Returns 0, whatever the writer returns. */
 int zrkapi_SchemaElementDefinition_print(zrkapi_SchemaElementDefinition* definition, zrkapi_StreamWriter writer,
                                          void* stream, int level, int spacesPerLevel);
+
+/* The name of the type, and what the schema says of it. */
 zrkapi_Name* zrkapi_SchemaTypeDefinition_name(zrkapi_SchemaTypeDefinition* type);
 const char* zrkapi_SchemaTypeDefinition_description(zrkapi_SchemaTypeDefinition* type);
+
+/* Always 0: schemas have no other status yet. */
 int zrkapi_SchemaTypeDefinition_status(zrkapi_SchemaTypeDefinition* type);
+
+/* The ZRKAPI_DATATYPE_ of the values. */
 int zrkapi_SchemaTypeDefinition_datatype(zrkapi_SchemaTypeDefinition* type);
+
+/* 1 or 0. Sequences and choices are complex, all other types are simple, enumerations too. */
 int zrkapi_SchemaTypeDefinition_isComplexType(zrkapi_SchemaTypeDefinition* type);
 int zrkapi_SchemaTypeDefinition_isSimpleType(zrkapi_SchemaTypeDefinition* type);
 int zrkapi_SchemaTypeDefinition_isEnumerationType(zrkapi_SchemaTypeDefinition* type);
+
+/* How many elements a sequence or choice describes; 0 for other types. */
 size_t zrkapi_SchemaTypeDefinition_numElementDefinitions(zrkapi_SchemaTypeDefinition* type);
+
+/* The element of that name or alternate name, or null. Give the name as a text or as a handle, which is faster and
+ * decides when both are given. */
 zrkapi_SchemaElementDefinition* zrkapi_SchemaTypeDefinition_getElementDefinition(zrkapi_SchemaTypeDefinition* type,
                                                                                  const char* nameString,
                                                                                  zrkapi_Name* name);
+
+/* The element at a position, in the order of the schema and from 0, or null. */
 zrkapi_SchemaElementDefinition* zrkapi_SchemaTypeDefinition_getElementDefinitionAt(zrkapi_SchemaTypeDefinition* type,
                                                                                    size_t index);
+
+/* A pointer for the application's own use, null at first. The library never looks at it. */
 void zrkapi_SchemaTypeDefinition_setUserData(zrkapi_SchemaTypeDefinition* type, void* userData);
 void* zrkapi_SchemaTypeDefinition_userData(zrkapi_SchemaTypeDefinition* type);
+
+/* The constants of an enumeration; null for other types. */
 zrkapi_ConstantList* zrkapi_SchemaTypeDefinition_enumeration(zrkapi_SchemaTypeDefinition* type);
+
+/* Writes the definition with all that is inside, like zrkapi_SchemaElementDefinition_print. */
 int zrkapi_SchemaTypeDefinition_print(zrkapi_SchemaTypeDefinition* type, zrkapi_StreamWriter writer, void* stream,
                                       int level, int spacesPerLevel);
 

@@ -8,7 +8,9 @@
 #pragma once
 
 #include <exception>
+#include <functional>
 #include <initializer_list>
+#include <string>
 #include <type_traits>
 
 #include "zrkapi_errorutil.h"
@@ -51,6 +53,29 @@ Result exported(Body&& body) noexcept {
     } else {
         return exported(body, Result{});
     }
+}
+
+// Reads a member of the object behind a handle, or calls a member function without arguments; a string as its text.
+// Where no code can be returned, a null handle answers null or 0.
+//
+//     const char* zrkapi_Constant_description(zrkapi_Constant* constant) {
+//         return get(constant, &ConstantImpl::description);
+//     }
+template <class Handle, class Object, class Member>
+auto get(Handle* handle, Member Object::*member) {
+    Object* const object = static_cast<Object*>(handle);
+    using Result = std::invoke_result_t<Member Object::*, Object&>;
+    if constexpr (std::is_same_v<std::remove_cvref_t<Result>, std::string>) {
+        static_assert(std::is_reference_v<Result>);
+        return object ? std::invoke(member, *object).c_str() : nullptr;
+    } else {
+        return object ? std::decay_t<Result>(std::invoke(member, *object)) : std::decay_t<Result>();
+    }
+}
+
+template <class Handle, class Object, class Member>
+void set(Handle* handle, Member Object::*member, std::type_identity_t<Member> value) {
+    if (handle) static_cast<Object*>(handle)->*member = value;
 }
 
 }  // namespace Tarnwell

@@ -23,6 +23,11 @@ public:
     // No name when the text was never interned.
     static Name findName(std::string_view text);
 
+    // What a text and a handle stand for where either may be null, and the handle decides when both are given.
+    static Name findName(const char* text, zrkapi_Name* handle) {
+        return handle ? Name(handle) : text ? findName(text) : Name();
+    }
+
     const std::string& string() const { return d_handle->text; }
     operator zrkapi_Name*() const { return d_handle; }
 
