@@ -35,11 +35,12 @@ struct Plain {
     Colour colour = Colour::GREEN;
     qenat::Customized<std::string> label;
     std::vector<char> bytes = {'A', '\t', '\0', '\xC3'};
+    qent::DatetimeTz time{{2020, 1, 2, 3, 4, 5}, -60};
     Content content;
 
-    ATTRIBUTES(Plain) = {ATTRIBUTE(list, "List"),   ATTRIBUTE(text),  ATTRIBUTE(flag),
-                         ATTRIBUTE(letter, "Char"), ATTRIBUTE(real),  ATTRIBUTE(colour),
-                         ATTRIBUTE(label),          ATTRIBUTE(bytes), ATTRIBUTE(content)};
+    ATTRIBUTES(Plain) = {ATTRIBUTE(list, "List"), ATTRIBUTE(text),   ATTRIBUTE(flag),  ATTRIBUTE(letter, "Char"),
+                         ATTRIBUTE(real),         ATTRIBUTE(colour), ATTRIBUTE(label), ATTRIBUTE(bytes),
+                         ATTRIBUTE(time),         ATTRIBUTE(content)};
 };
 
 struct Optional {
@@ -87,9 +88,10 @@ std::string text(const T& value, int level = 0, int spacesPerLevel = -1) {
 }
 
 TEST(Print, ShowsEachMemberByItsKind) {
-    EXPECT_EQ(text(Plain()),
-              "[ list = [ ] text = \"a\" flag = true letter = 65 real = 0.123457 colour = Green label =  "
-              "bytes = [ 'A' '\\t' '\\0' 0xc3 ] content = [SELECTION UNDEFINED\n ] ]");
+    EXPECT_EQ(
+        text(Plain()),
+        "[ list = [ ] text = \"a\" flag = true letter = 65 real = 0.123457 colour = Green label =  "
+        "bytes = [ 'A' '\\t' '\\0' 0xc3 ] time = 02JAN2020_03:04:05.000000-0100 content = [SELECTION UNDEFINED\n ] ]");
     EXPECT_EQ(text(Optional()), "[ text = NULL flag = NULL bytes = NULL entry = NULL nothing = NULL ]");
     EXPECT_EQ(text(Optional{"a b", true, std::vector<char>{'\\', '\xAB'}, Entry(), Nothing()}),
               "[ text = a b flag = 1 bytes = \"\\\\xAB\" entry = [ group = 0 publisher = 0 ] nothing =  ]");

@@ -24,6 +24,7 @@
 #include "qenat_choice.h"
 #include "qenat_customized.h"
 #include "qenat_formattingmode.h"
+#include "qent_datetimetz.h"
 
 namespace Tarnwell::qenat {
 
@@ -41,6 +42,9 @@ enum class Kind : uint8_t {
     DOUBLE,
     STRING,
     BYTES,  // std::vector<char>
+    DATE_TZ,
+    TIME_TZ,
+    DATETIME_TZ,
 
     ENUMERATION,
     CUSTOMIZED,
@@ -156,6 +160,9 @@ consteval Kind kindOf() {
     if (std::is_same_v<T, double>) return Kind::DOUBLE;
     if (std::is_same_v<T, std::string>) return Kind::STRING;
     if (std::is_same_v<T, std::vector<char>>) return Kind::BYTES;
+    if (std::is_same_v<T, qent::DateTz>) return Kind::DATE_TZ;
+    if (std::is_same_v<T, qent::TimeTz>) return Kind::TIME_TZ;
+    if (std::is_same_v<T, qent::DatetimeTz>) return Kind::DATETIME_TZ;
     if (std::is_enum_v<T>) return Kind::ENUMERATION;
     if constexpr (requires { &T::validate; }) return Kind::CUSTOMIZED;
     if constexpr (requires { &T::selectionId; }) return Kind::CHOICE;
@@ -290,8 +297,14 @@ decltype(auto) visitSimpleValue(Kind kind, Void* value, Visitor&& visitor) {
             return visit(std::type_identity<double>());
         case Kind::STRING:
             return visit(std::type_identity<std::string>());
-        default:
+        case Kind::BYTES:
             return visit(std::type_identity<std::vector<char>>());
+        case Kind::DATE_TZ:
+            return visit(std::type_identity<qent::DateTz>());
+        case Kind::TIME_TZ:
+            return visit(std::type_identity<qent::TimeTz>());
+        default:
+            return visit(std::type_identity<qent::DatetimeTz>());
     }
 }
 
