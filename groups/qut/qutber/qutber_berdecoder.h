@@ -14,6 +14,7 @@
 
 #include "qenat_type.h"
 #include "qutber_berconstants.h"
+#include "qutber_berdateutil.h"
 #include "qutber_berutil.h"
 
 namespace Tarnwell::qutber {
@@ -104,6 +105,9 @@ private:
     int decodeCustomized(const qenat::Type& type, void* value);
     int decodeBytes(std::vector<char>* bytes);
 
+    template <class T>
+    int readContents(T* value);
+
     int64_t startPosition() const;
     void trace(std::string_view label, int depth, int spacesPerLevel) const;
 
@@ -132,11 +136,18 @@ int BerDecoder::decode(std::streambuf* streamBuf, T* value) {
 }
 
 template <class T>
+int BerDecoderNode::readContents(T* value) {
+    if constexpr (requires { BerDateUtil::getValue(d_decoder->d_streamBuf, value, d_length); }) {
+        return BerDateUtil::getValue(d_decoder->d_streamBuf, value, d_length);
+    } else {
+        return BerUtil::getValue(d_decoder->d_streamBuf, value, d_length);
+    }
+}
+
+template <class T>
 int BerDecoderNode::decodeSimple(T* value) {
     if (isConstructed()) return reportError("Expected PRIMITIVE tag type for simple type");
-    if (BerUtil::getValue(d_decoder->d_streamBuf, value, d_length) != 0) {
-        return reportError("Error reading value for simple type");
-    }
+    if (readContents(value) != 0) return reportError("Error reading value for simple type");
     d_consumed = d_length;
     return 0;
 }

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "qutber_berdateutil.h"
 #include "qutber_beruniversaltagnumber.h"
 
 namespace Tarnwell::qutber {
@@ -53,10 +54,14 @@ int BerEncoder::encodeValue(const qenat::Type& type, const void* value, int tagC
 
 template <class T>
 int BerEncoder::encodeSimple(const T& value, int tagClass, int tagNumber) {
-    return BerUtil::putIdentifierOctets(d_streamBuf, tagClass, BerConstants::e_PRIMITIVE, tagNumber) ||
-                   BerUtil::putValue(d_streamBuf, value)
-               ? -1
-               : 0;
+    if (BerUtil::putIdentifierOctets(d_streamBuf, tagClass, BerConstants::e_PRIMITIVE, tagNumber) != 0) return -1;
+    if constexpr (DateOrTime<T>) {
+        return d_options.encodeDateAndTimeTypesAsBinary
+                   ? BerDateUtil::putBinary(d_streamBuf, value)
+                   : BerDateUtil::putText(d_streamBuf, value, d_options.datetimeFractionalSecondPrecision);
+    } else {
+        return BerUtil::putValue(d_streamBuf, value);
+    }
 }
 
 int BerEncoder::encodeSequence(const qenat::Type& type, const void* sequence, int tagClass, int tagNumber) {

@@ -50,6 +50,10 @@ int BerUniversalTagNumber::select(const qenat::Type& type, int formattingMode, b
                                                                                                    : e_UTF8_STRING;
         case BYTES:
             return e_OCTET_STRING;
+        case DATE_TZ:
+        case TIME_TZ:
+        case DATETIME_TZ:
+            return hasBinaryDates ? e_OCTET_STRING : e_VISIBLE_STRING;
         case ENUMERATION:
             return e_ENUMERATION;
         case CUSTOMIZED:

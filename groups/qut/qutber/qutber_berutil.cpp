@@ -47,6 +47,20 @@ int putBytes(std::streambuf* streamBuf, const Bytes& bytes) {
     return BerUtil::putLength(streamBuf, size) || streamBuf->sputn(bytes.data(), size) != size ? -1 : 0;
 }
 
+// Decimal numbers of few digits need fewer octets than their encoding, which has a sign, 10 bits of exponent and 53 of
+// coefficient. An encoding whose exponent begins with two set bits means something else: no short form has room for it.
+struct CompressedDecimal {
+    int length;
+    int signBits;
+    int exponentBits;
+    int coefficientBits;
+    uint64_t lowestExponent;
+    bool isWritten = true;
+};
+constexpr CompressedDecimal COMPRESSED_DECIMALS[] = {
+    {1, 0, 1, 7, 396, false}, {2, 0, 2, 14, 395}, {3, 0, 3, 21, 392}, {4, 1, 5, 26, 382}, {5, 1, 5, 34, 382}};
+constexpr int COEFFICIENT_BITS = 53;
+
 }  // namespace
 
 int BerUtil::getIdentifierOctets(std::streambuf* streamBuf, int* tagClass, int* tagType, int* tagNumber,
@@ -244,5 +258,42 @@ int BerUtil::getValue(std::streambuf* streamBuf, std::vector<char>* value, int l
 int BerUtil::putValue(std::streambuf* streamBuf, const std::string& value) { return putBytes(streamBuf, value); }
 
 int BerUtil::putValue(std::streambuf* streamBuf, const std::vector<char>& value) { return putBytes(streamBuf, value); }
+
+int BerUtil::getValue(std::streambuf* streamBuf, qendfp::Decimal_Type64* value, int length) {
+    int64_t content = 0;
+    if (length == 8) {
+        if (getValue(streamBuf, &content, length) != 0) return -1;
+        value->d_word = static_cast<uint64_t>(content);
+        return 0;
+    }
+    const auto form = std::ranges::find(COMPRESSED_DECIMALS, length, &CompressedDecimal::length);
+    if (form == std::end(COMPRESSED_DECIMALS) || getValue(streamBuf, &content, length) != 0) return -1;
+    const auto bits = static_cast<uint64_t>(content);
+    const auto part = [bits](int position, int size) { return bits >> position & ((uint64_t{1} << size) - 1); };
+    const int signPosition = form->coefficientBits + form->exponentBits;
+    value->d_word = part(signPosition, form->signBits) << 63 |
+                    (part(form->coefficientBits, form->exponentBits) + form->lowestExponent) << COEFFICIENT_BITS |
+                    part(0, form->coefficientBits);
+    return 0;
+}
+
+int BerUtil::putValue(std::streambuf* streamBuf, const qendfp::Decimal_Type64& value) {
+    const uint64_t sign = value.d_word >> 63;
+    const uint64_t exponent = value.d_word >> COEFFICIENT_BITS & 0x3FF;
+    const uint64_t coefficient = value.d_word & ((uint64_t{1} << COEFFICIENT_BITS) - 1);
+    for (const CompressedDecimal& form : COMPRESSED_DECIMALS) {
+        const uint64_t shortExponent = exponent - form.lowestExponent;
+        if (!form.isWritten || sign >> form.signBits || shortExponent >> form.exponentBits ||
+            coefficient >> form.coefficientBits) {
+            continue;
+        }
+        const uint64_t content = (sign << form.exponentBits | shortExponent) << form.coefficientBits | coefficient;
+        return putLength(streamBuf, form.length) ||
+                       putIntegerGivenLength(streamBuf, static_cast<int64_t>(content), form.length)
+                   ? -1
+                   : 0;
+    }
+    return putLength(streamBuf, 8) || putIntegerGivenLength(streamBuf, static_cast<int64_t>(value.d_word), 8) ? -1 : 0;
+}
 
 }  // namespace Tarnwell::qutber

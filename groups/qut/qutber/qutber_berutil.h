@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "qendfp_decimal.h"
 #include "qutber_berconstants.h"
 
 namespace Tarnwell::qutber {
@@ -33,6 +34,7 @@ struct BerUtil {
     [[nodiscard]] static int getValue(std::streambuf* streamBuf, double* value, int length);
     [[nodiscard]] static int getValue(std::streambuf* streamBuf, std::string* value, int length);
     [[nodiscard]] static int getValue(std::streambuf* streamBuf, std::vector<char>* value, int length);
+    [[nodiscard]] static int getValue(std::streambuf* streamBuf, qendfp::Decimal_Type64* value, int length);
 
     // Writes a value's length and contents.
     template <std::integral Integer>
@@ -40,6 +42,7 @@ struct BerUtil {
     [[nodiscard]] static int putValue(std::streambuf* streamBuf, double value);
     [[nodiscard]] static int putValue(std::streambuf* streamBuf, const std::string& value);
     [[nodiscard]] static int putValue(std::streambuf* streamBuf, const std::vector<char>& value);
+    [[nodiscard]] static int putValue(std::streambuf* streamBuf, const qendfp::Decimal_Type64& value);
 
     // The fewest octets that hold the value in two's complement.
     static int numBytesToEncode(int64_t value);

@@ -7,6 +7,9 @@
 #include <limits>
 #include <sstream>
 
+#include "qendfp_decimalutil.h"
+
+using namespace Tarnwell;
 using namespace Tarnwell::qutber;
 
 namespace {
@@ -201,6 +204,32 @@ TEST(BerUtil, ReadsForeignRealsWithinTheirLength) {
                  {{"\x83\x09\0\0\0\0\0\0\0\0\0\1", 12}, {}},
                  {{"\x80\0\1\1\1\1\1\1\1\1\1", 11}, {}}};
     for (const auto& [octets, value] : cases) EXPECT_EQ(read<double>(octets), value) << hex(octets);
+}
+
+TEST(BerUtil, WritesDecimalNumbersInTheirShortestForm) {
+    const struct {
+        int64_t coefficient;
+        int exponent;
+        const char* octets;
+    } cases[] = {{1, 0, "02 C0 01"},
+                 {(1 << 14) - 1, -3, "02 3F FF"},
+                 {1 << 14, -3, "03 60 40 00"},
+                 {1, 1, "03 E0 00 01"},
+                 {1, 2, "04 48 00 00 01"},
+                 {-1, 0, "04 C0 00 00 01"},
+                 {1 << 26, 15, "05 7C 04 00 00 00"},
+                 {1, 16, "08 33 C0 00 00 00 00 00 01"},
+                 {int64_t{1} << 34, 0, "08 31 C0 00 04 00 00 00 00"},
+                 {9'999'999'999'999'999, 0, "08 6C 73 86 F2 6F C0 FF FF"}};
+    for (const auto& [coefficient, exponent, octets] : cases) {
+        const auto value = qendfp::DecimalUtil::makeDecimal64(coefficient, exponent);
+        EXPECT_EQ(written(value), octets);
+        EXPECT_EQ(rewritten(value).value().d_word, value.d_word) << octets;
+    }
+    EXPECT_EQ(read<qendfp::Decimal_Type64>("\x85")->d_word, qendfp::DecimalUtil::makeDecimal64(5, -1).d_word);
+    for (const size_t length : {0, 6, 7, 9}) {
+        EXPECT_FALSE(read<qendfp::Decimal_Type64>(std::string(length, '\1'))) << length;
+    }
 }
 
 TEST(BerUtil, GrowsStringsWithTheOctetsThatArrive) {
