@@ -1,0 +1,56 @@
+// Writes and reads a file descriptor through a stream. There is one position for both: where reading has got to is
+// where writing goes on. Nothing is translated, whatever the locale.
+#pragma once
+
+#include <memory>
+#include <streambuf>
+
+namespace Tarnwell::qens {
+
+class FdStreamBuf : public std::streambuf {
+public:
+    explicit FdStreamBuf(int descriptor = -1, bool isWritable = true, bool willCloseOnReset = true);
+    ~FdStreamBuf() override;
+    FdStreamBuf(const FdStreamBuf&) = delete;
+    FdStreamBuf& operator=(const FdStreamBuf&) = delete;
+
+    // Goes on with another descriptor, or none (-1). -1: what was pending couldn't be written, and the old descriptor
+    // stays; or closing the old one failed, and there is none: the new one remains the caller's.
+    [[nodiscard]] int reset(int descriptor = -1, bool isWritable = true, bool willCloseOnReset = true);
+
+    // Writes what is pending and gives back what was read ahead, then forgets a failed write. -1 if one of them fails.
+    int clean();
+
+    int descriptor() const { return d_descriptor; }
+
+protected:
+    std::streambuf* setbuf(char* buffer, std::streamsize size) override;  // before the first use only
+    pos_type seekoff(off_type offset, std::ios::seekdir direction, std::ios::openmode which) override;
+    pos_type seekpos(pos_type position, std::ios::openmode which) override;
+    int sync() override;
+    std::streamsize showmanyc() override;
+    int_type underflow() override;
+    int_type pbackfail(int_type character) override;
+    int_type overflow(int_type character) override;
+
+private:
+    enum class Mode { NONE, INPUT, OUTPUT, ERROR };
+
+    bool startInput();
+    bool startOutput();
+    void leaveMode(Mode mode = Mode::NONE);
+    bool writePending();
+    int giveBackInput();
+    off_type unreadCount() const;  // of the file's own bytes
+    char* inputStart() const;
+
+    int d_descriptor = -1;
+    bool d_isWritable = false;
+    bool d_willCloseOnReset = false;
+    Mode d_mode = Mode::NONE;
+    std::unique_ptr<char[]> d_ownBuffer;
+    char* d_buffer = nullptr;
+    std::streamsize d_bufferSize = 0;
+};
+
+}  // namespace Tarnwell::qens
