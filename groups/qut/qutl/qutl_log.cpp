@@ -1,33 +1,22 @@
 #include "qutl_log.h"
 
 #include <pthread.h>
-#include <time.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <locale>
 
+#include "qent_epochutil.h"
+
 namespace Tarnwell::qutl {
 
 namespace {
 
-// 26DEC2026_08:20:16.123456
-std::string toText(std::chrono::sys_time<std::chrono::microseconds> timestamp) {
-    static const char months[][4] = {"JAN", "FEB", "MAR", "APR", "MAY", "JUN",
-                                     "JUL", "AUG", "SEP", "OCT", "NOV", "DEC"};
-    const int64_t microseconds = timestamp.time_since_epoch().count();
-    const time_t seconds = microseconds / 1'000'000;
-    tm fields{};
-    gmtime_r(&seconds, &fields);
-    char text[64];
-    std::snprintf(text, sizeof text, "%02d%s%04d_%02d:%02d:%02d.%06d", fields.tm_mday, months[fields.tm_mon],
-                  fields.tm_year + 1900, fields.tm_hour, fields.tm_min, fields.tm_sec, int(microseconds % 1'000'000));
-    return text;
-}
-
 void writeToStandardError(const Record& record) {
-    std::fprintf(stderr, "%s %d %llu %s %s %d UNINITIALIZED_LOGGER_MANAGER %s\n", toText(record.timestamp).c_str(),
-                 record.processId, static_cast<unsigned long long>(record.threadId), Severity::toAscii(record.severity),
+    char time[32];
+    qent::EpochUtil::fromTimeInterval(record.timestamp.time_since_epoch()).printToBuffer(time, sizeof time);
+    std::fprintf(stderr, "%s %d %llu %s %s %d UNINITIALIZED_LOGGER_MANAGER %s\n", time, record.processId,
+                 static_cast<unsigned long long>(record.threadId), Severity::toAscii(record.severity),
                  record.fileName.c_str(), record.lineNumber, record.message.c_str());
 }
 
