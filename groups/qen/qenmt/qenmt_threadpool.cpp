@@ -1,0 +1,258 @@
+#include "qenmt_threadpool.h"
+
+#include <algorithm>
+#include <atomic>
+#include <deque>
+#include <vector>
+
+#include "qormt_condition.h"
+#include "qormt_threadutil.h"
+#include "qors_assert.h"
+
+namespace Tarnwell::qenmt {
+
+using qormt::LockGuard;
+using qors::SystemClockType;
+using qors::SystemTime;
+using qors::TimeUtil;
+
+class ThreadPool::Core : public std::enable_shared_from_this<Core> {
+public:
+    Core(const qormt::ThreadAttributes& attributes, int minThreads, int maxThreads, int maxIdleTime)
+        : d_attributes(attributes), d_minThreads(minThreads), d_maxThreads(maxThreads) {
+        d_attributes.detachedState = qormt::ThreadAttributes::e_CREATE_DETACHED;
+        d_maxIdleTime.addMilliseconds(maxIdleTime);
+    }
+
+    int start();
+    int enqueueJob(Job& job);
+    void drain();
+    void stop(bool runsQueuedJobs);
+
+    bool isEnabled() const { return d_enabled; }
+    bool isWorker() const { return s_workersPool == this; }
+    int numPendingJobs() {
+        LockGuard guard(d_mutex);
+        return static_cast<int>(d_jobs.size());
+    }
+    int numActiveThreads() {
+        LockGuard guard(d_mutex);
+        return d_numActive;
+    }
+    int numWaitingThreads() {
+        LockGuard guard(d_mutex);
+        return d_numThreads - d_numActive;
+    }
+    double percentBusy(bool resets);
+
+private:
+    struct IdleWorker {
+        qormt::Condition condition{SystemClockType::e_MONOTONIC};
+        bool isWoken = false;
+    };
+
+    int startWorker() REQUIRES(d_mutex);
+    void work();
+    bool waitForJob() REQUIRES(d_mutex);  // false: the worker has to end
+    void wakeWorker() REQUIRES(d_mutex);
+
+    template <class Predicate>
+    void waitUntil(Predicate isReached) REQUIRES(d_mutex);
+
+    qormt::ThreadAttributes d_attributes;
+    const int d_minThreads, d_maxThreads;
+    qors::TimeInterval d_maxIdleTime;
+
+    qormt::Mutex d_mutex;
+    std::deque<Job> d_jobs GUARDED_BY(d_mutex);
+    std::vector<IdleWorker*> d_idleWorkers GUARDED_BY(d_mutex);  // the last became idle last, and is woken first
+    bool d_isWaking GUARDED_BY(d_mutex) = false;                 // a woken worker hasn't looked for its job yet
+    std::atomic<bool> d_enabled{false};                          // changed under the mutex
+    bool d_stopping GUARDED_BY(d_mutex) = false;                 // workers end when there is nothing left to do
+    int d_numStarts GUARDED_BY(d_mutex) = 0;
+    int d_numThreads GUARDED_BY(d_mutex) = 0;
+    int d_numActive GUARDED_BY(d_mutex) = 0;
+    qormt::Condition d_quieter;                       // broadcast when there may be less to wait for
+    int d_numWaitingWorkers GUARDED_BY(d_mutex) = 0;  // whose jobs wait in drain(), stop() or shutdown()
+    int64_t d_busyTime GUARDED_BY(d_mutex) = 0;       // nanoseconds in jobs since the last reset
+    int64_t d_lastReset GUARDED_BY(d_mutex) = TimeUtil::getTimer();
+
+    static thread_local const Core* s_workersPool;  // null on threads that aren't workers
+};
+
+thread_local const ThreadPool::Core* ThreadPool::Core::s_workersPool = nullptr;
+
+int ThreadPool::Core::start() {
+    LockGuard guard(d_mutex);
+    ++d_numStarts;
+    d_quieter.broadcast();
+    d_enabled = true;
+    d_stopping = false;
+    while (d_numThreads < d_minThreads) {
+        if (startWorker() != 0) {
+            guard.unlock();
+            stop(false);
+            return -1;
+        }
+    }
+    return 0;
+}
+
+int ThreadPool::Core::enqueueJob(Job& job) {
+    LockGuard guard(d_mutex);
+    if (!d_enabled) return -1;
+    d_jobs.push_back(std::move(job));
+    wakeWorker();
+    const int numWanted = static_cast<int>(d_jobs.size()) + d_numActive;
+    if (numWanted > d_numThreads && d_numThreads < d_maxThreads && startWorker() != 0 && d_numThreads == 0) {
+        job = std::move(d_jobs.back());
+        d_jobs.pop_back();
+        return -1;
+    }
+    return 0;
+}
+
+void ThreadPool::Core::drain() {
+    LockGuard guard(d_mutex);
+    d_enabled = false;
+    waitUntil([this]() REQUIRES(d_mutex) {
+        return d_numActive <= d_numWaitingWorkers && (d_jobs.empty() || d_numThreads <= d_numWaitingWorkers);
+    });
+}
+
+void ThreadPool::Core::stop(bool runsQueuedJobs) {
+    std::deque<Job> unwanted;
+    LockGuard guard(d_mutex);
+    d_enabled = false;
+    d_stopping = true;
+    if (!runsQueuedJobs) {
+        unwanted.swap(d_jobs);
+        guard.unlock();
+        unwanted.clear();
+        guard.lock();
+        if (!d_stopping) return;  // started again
+    }
+    for (IdleWorker* worker : d_idleWorkers) {
+        worker->isWoken = true;
+        worker->condition.signal();
+    }
+    d_idleWorkers.clear();
+    waitUntil([this]() REQUIRES(d_mutex) { return d_numThreads <= d_numWaitingWorkers; });
+}
+
+// Jobs that wait here can't be waited for. A start() meanwhile ends the wait too.
+template <class Predicate>
+void ThreadPool::Core::waitUntil(Predicate isReached) {
+    const int numStarts = d_numStarts, self = isWorker() ? 1 : 0;
+    d_numWaitingWorkers += self;
+    if (self) d_quieter.broadcast();
+    while (!isReached() && d_numStarts == numStarts) d_quieter.wait(d_mutex);
+    d_numWaitingWorkers -= self;
+}
+
+int ThreadPool::Core::startWorker() {
+    qormt::ThreadUtil::Handle handle{};
+    const int result = qormt::ThreadUtil::createWithSignalsBlocked(&handle, d_attributes,
+                                                                   [self = shared_from_this()] { self->work(); });
+    if (result == 0) ++d_numThreads;
+    return result;
+}
+
+void ThreadPool::Core::work() {
+    s_workersPool = this;
+    LockGuard guard(d_mutex);
+    while (waitForJob()) {
+        Job job = std::move(d_jobs.front());
+        d_jobs.pop_front();
+        ++d_numActive;
+        if (!d_jobs.empty()) wakeWorker();
+        guard.unlock();
+
+        const int64_t started = TimeUtil::getTimer();
+        job();
+        const int64_t ended = TimeUtil::getTimer();
+        job = nullptr;
+
+        guard.lock();
+        d_busyTime += ended - std::max(started, d_lastReset);
+        --d_numActive;
+    }
+    --d_numThreads;
+    d_quieter.broadcast();
+}
+
+bool ThreadPool::Core::waitForJob() {
+    while (d_jobs.empty()) {
+        if (d_stopping) return false;
+        d_quieter.broadcast();
+
+        IdleWorker self;
+        d_idleWorkers.push_back(&self);
+        const qors::TimeInterval deadline = SystemTime::nowMonotonicClock() + d_maxIdleTime;
+        bool isTimeOver = false;
+        while (!self.isWoken && !isTimeOver) {
+            if (d_numThreads > d_minThreads) {
+                isTimeOver = self.condition.timedWait(d_mutex, deadline) != 0;
+            } else {
+                self.condition.wait(d_mutex);
+            }
+        }
+        if (self.isWoken) {
+            d_isWaking = false;
+            continue;
+        }
+        std::erase(d_idleWorkers, &self);
+        if (d_numThreads > d_minThreads) return false;
+    }
+    return true;
+}
+
+// One at a time: the woken worker wakes the next one if there is more to do.
+void ThreadPool::Core::wakeWorker() {
+    if (d_isWaking || d_idleWorkers.empty()) return;
+    d_isWaking = true;
+    IdleWorker* const worker = d_idleWorkers.back();
+    d_idleWorkers.pop_back();
+    worker->isWoken = true;
+    worker->condition.signal();
+}
+
+double ThreadPool::Core::percentBusy(bool resets) {
+    LockGuard guard(d_mutex);
+    const int64_t now = TimeUtil::getTimer();
+    const double result = 100.0 / d_maxThreads * d_busyTime / std::max<int64_t>(now - d_lastReset, 1);
+    if (resets) {
+        d_lastReset = now;
+        d_busyTime = 0;
+    }
+    return result;
+}
+
+ThreadPool::ThreadPool(const qormt::ThreadAttributes& attributes, int minThreads, int maxThreads, int maxIdleTime)
+    : d_core(std::make_shared<Core>(attributes, minThreads, maxThreads, maxIdleTime)) {
+    QORS_ASSERT_OPT(0 <= minThreads);
+    QORS_ASSERT_OPT(minThreads <= maxThreads);
+    QORS_ASSERT_OPT(1 <= maxThreads);
+}
+
+ThreadPool::~ThreadPool() { shutdown(); }
+
+int ThreadPool::start() { return d_core->start(); }
+
+int ThreadPool::enqueueJob(Job job) {
+    QORS_ASSERT_OPT(job);
+    return d_core->enqueueJob(job);
+}
+
+void ThreadPool::drain() { d_core->drain(); }
+void ThreadPool::stop() { d_core->stop(true); }
+void ThreadPool::shutdown() { d_core->stop(false); }
+bool ThreadPool::isEnabled() const { return d_core->isEnabled(); }
+bool ThreadPool::isWorker() const { return d_core->isWorker(); }
+int ThreadPool::numPendingJobs() const { return d_core->numPendingJobs(); }
+int ThreadPool::numActiveThreads() const { return d_core->numActiveThreads(); }
+int ThreadPool::numWaitingThreads() const { return d_core->numWaitingThreads(); }
+double ThreadPool::percentBusy() const { return d_core->percentBusy(false); }
+double ThreadPool::resetPercentBusy() { return d_core->percentBusy(true); }
+
+}  // namespace Tarnwell::qenmt

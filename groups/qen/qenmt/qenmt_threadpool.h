@@ -1,0 +1,48 @@
+// Runs jobs on threads that come as they are needed and go when they have been idle. Any operation may be called from
+// the pool's own jobs, destruction included: it then waits for the other workers only.
+#pragma once
+
+#include <memory>
+
+#include "qor_function.h"
+#include "qormt_threadattributes.h"
+
+namespace Tarnwell::qenmt {
+
+using Job = qor::function<void()>;
+
+class ThreadPool {
+public:
+    // Keeps at least minThreads while it runs. Others end after maxIdleTime milliseconds without a job.
+    ThreadPool(const qormt::ThreadAttributes& attributes, int minThreads, int maxThreads, int maxIdleTime);
+    ~ThreadPool();  // as shutdown()
+    ThreadPool(const ThreadPool&) = delete;
+    ThreadPool& operator=(const ThreadPool&) = delete;
+
+    [[nodiscard]] int start();  // 0, or -1 when the threads can't be had
+
+    // 0, or -1: the job will never run, since the pool isn't started or can't have a thread. Jobs start in the order in
+    // which they come.
+    [[nodiscard]] int enqueueJob(Job job);
+
+    // All three refuse new jobs until the next start(), and return when no job runs.
+    void drain();     // runs what is queued, and keeps the threads
+    void stop();      // runs what is queued, and ends the threads
+    void shutdown();  // destroys what is queued, and ends the threads
+
+    bool isEnabled() const;
+    bool isWorker() const;  // whether the calling thread is one of the pool's
+    int numPendingJobs() const;
+    int numActiveThreads() const;
+    int numWaitingThreads() const;
+
+    // The share of the time since the last reset that the threads spent in jobs.
+    double percentBusy() const;
+    double resetPercentBusy();
+
+private:
+    class Core;
+    std::shared_ptr<Core> d_core;  // shared with the workers
+};
+
+}  // namespace Tarnwell::qenmt
