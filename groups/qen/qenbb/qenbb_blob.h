@@ -33,7 +33,7 @@ private:
     int d_size = 0;
 };
 
-// Where a blob takes new buffers from. Outlives its buffers, and may be used by many threads at once.
+// Where a blob takes new buffers from. May be used by many threads at once.
 class BlobBufferFactory {
 public:
     virtual ~BlobBufferFactory() = default;

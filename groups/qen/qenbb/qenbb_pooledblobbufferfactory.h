@@ -1,7 +1,9 @@
-// The factory that all blobs of the library grow through: buffers of one size.
+// The factory that all blobs of the library grow through: buffers of one size. All factories of a size share one pool,
+// which lasts as long as the process: payloads may outlive the session whose factory they came from.
 #pragma once
 
 #include "qenbb_blob.h"
+#include "qorma_allocator.h"
 
 namespace Tarnwell::qenbb {
 
@@ -14,6 +16,7 @@ public:
 
 private:
     const int d_bufferSize;
+    qorma::Allocator* const d_pool;
 };
 
 }  // namespace Tarnwell::qenbb

@@ -1,0 +1,49 @@
+#include "qenma_concurrentpoolallocator.h"
+
+#include <new>
+
+namespace Tarnwell::qenma {
+namespace {
+
+enum Tag { e_POOLED, e_LARGE };
+
+}  // namespace
+
+ConcurrentPoolAllocator::ConcurrentPoolAllocator(qorma::Allocator* allocator, size_t blockSize, GrowthStrategy growth,
+                                                 int maxBlocksPerChunk)
+    : d_allocator(qorma::Default::allocator(allocator)), d_growth(growth), d_maxBlocksPerChunk(maxBlocksPerChunk) {
+    if (blockSize > 0) poolFor(blockSize);
+}
+
+ConcurrentPool& ConcurrentPoolAllocator::poolFor(size_t size) {
+    if (ConcurrentPool* const pool = d_pool.load(std::memory_order_acquire)) return *pool;
+    qormt::LockGuard guard(d_mutex);
+    if (!d_storage) {
+        if (size > size_t(-1) - 15) throw std::bad_alloc();
+        d_storage.emplace((size + 15) / 16 * 16, d_allocator, d_growth, d_maxBlocksPerChunk);
+        d_pool.store(&*d_storage, std::memory_order_release);
+    }
+    return *d_storage;
+}
+
+void* ConcurrentPoolAllocator::allocate(size_t size) {
+    if (size == 0) return nullptr;
+    ConcurrentPool& pool = poolFor(size);
+    if (size <= pool.objectSize()) return pool.allocate();
+    if (size > size_t(-1) - sizeof(BlockHeader)) throw std::bad_alloc();
+    auto* const block = new (d_allocator->allocate(sizeof(BlockHeader) + size)) BlockHeader;
+    block->tag = e_LARGE;
+    return block->data();
+}
+
+void ConcurrentPoolAllocator::deallocate(void* address) {
+    if (!address) return;
+    BlockHeader* const block = BlockHeader::of(address);
+    if (block->tag == e_LARGE) {
+        d_allocator->deallocate(block);
+    } else {
+        d_pool.load(std::memory_order_acquire)->deallocate(address);
+    }
+}
+
+}  // namespace Tarnwell::qenma

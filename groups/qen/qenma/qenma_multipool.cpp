@@ -1,0 +1,65 @@
+#include "qenma_multipool.h"
+
+#include <bit>
+#include <new>
+
+#include "qors_assert.h"
+
+namespace Tarnwell::qenma {
+namespace {
+
+constexpr int LARGE_BLOCK = -1;  // tag of a block without a pool; that of others is the pool's index
+
+int poolIndex(size_t size) { return std::bit_width((size - 1) / 8); }
+
+}  // namespace
+
+template <class PoolType>
+BasicMultipoolAllocator<PoolType>::BasicMultipoolAllocator(int numPools, qorma::Allocator* allocator,
+                                                           GrowthStrategy growth, int maxBlocksPerChunk)
+    : d_blocks(allocator) {
+    QORS_ASSERT_OPT(1 <= numPools && numPools <= 28);
+    for (int i = 0; i < numPools; ++i) d_pools.emplace_back(size_t{8} << i, &d_blocks, growth, maxBlocksPerChunk);
+}
+
+template <class PoolType>
+void* BasicMultipoolAllocator<PoolType>::allocate(size_t size) {
+    if (size == 0) return nullptr;
+    if (isPooled(size)) {
+        const int index = poolIndex(size);
+        void* const address = d_pools[index].allocate();
+        BlockHeader::of(address)->tag = index;
+        return address;
+    }
+    if (size > size_t(-1) - sizeof(BlockHeader)) throw std::bad_alloc();
+    auto* const block = new (d_blocks.allocate(sizeof(BlockHeader) + size)) BlockHeader;
+    block->tag = LARGE_BLOCK;
+    return block->data();
+}
+
+template <class PoolType>
+void BasicMultipoolAllocator<PoolType>::deallocate(void* address) {
+    if (!address) return;
+    BlockHeader* const block = BlockHeader::of(address);
+    if (block->tag == LARGE_BLOCK) {
+        d_blocks.deallocate(block);
+    } else {
+        d_pools[block->tag].deallocate(address);
+    }
+}
+
+template <class PoolType>
+void BasicMultipoolAllocator<PoolType>::release() {
+    for (PoolType& pool : d_pools) pool.release();
+    d_blocks.release();
+}
+
+template <class PoolType>
+void BasicMultipoolAllocator<PoolType>::reserveCapacity(size_t size, int numBlocks) {
+    if (size > 0 && isPooled(size)) d_pools[poolIndex(size)].reserveCapacity(numBlocks);
+}
+
+template class BasicMultipoolAllocator<Pool>;
+template class BasicMultipoolAllocator<ConcurrentPool>;
+
+}  // namespace Tarnwell::qenma

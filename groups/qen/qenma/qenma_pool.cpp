@@ -1,0 +1,86 @@
+#include "qenma_pool.h"
+
+#include <algorithm>
+#include <new>
+
+#include "qors_assert.h"
+
+namespace Tarnwell::qenma {
+namespace {
+
+size_t blockSizeFor(size_t objectSize) {
+    size_t size = 0;
+    if (__builtin_add_overflow(objectSize, sizeof(BlockHeader) + 15, &size)) throw std::bad_alloc();
+    return std::max<size_t>(size / 16 * 16, sizeof(BlockHeader) + 16);
+}
+
+}  // namespace
+
+ChunkGrowth::ChunkGrowth(GrowthStrategy strategy, int maximum)
+    : d_maximum(maximum), d_next(strategy == GrowthStrategy::e_CONSTANT ? maximum : 1) {
+    QORS_ASSERT_OPT(1 <= maximum);
+}
+
+int ChunkGrowth::next() {
+    const int result = d_next;
+    d_next = std::min(int64_t{2} * d_next, int64_t{d_maximum});
+    return result;
+}
+
+template <class FreeBlocks>
+BasicPool<FreeBlocks>::BasicPool(size_t objectSize, qorma::Allocator* allocator, GrowthStrategy growth,
+                                 int maxBlocksPerChunk)
+    : d_objectSize(objectSize),
+      d_blockSize(blockSizeFor(objectSize)),
+      d_growth(growth, maxBlocksPerChunk),
+      d_chunks(allocator) {}
+
+template <class FreeBlocks>
+void* BasicPool<FreeBlocks>::allocate() {
+    BlockHeader* block = d_freeBlocks.pop();
+    while (!block) {
+        qormt::LockGuard guard(d_mutex);
+        block = d_freeBlocks.pop();
+        if (!block) addChunk(d_growth.next());
+    }
+    return block->data();
+}
+
+template <class FreeBlocks>
+void BasicPool<FreeBlocks>::reserveCapacity(int numBlocks) {
+    LocalFreeList found;
+    while (numBlocks > 0) {
+        BlockHeader* const block = d_freeBlocks.pop();
+        if (!block) break;
+        found.push(block);
+        --numBlocks;
+    }
+    while (BlockHeader* const block = found.pop()) d_freeBlocks.push(block);
+    if (numBlocks > 0) addChunk(numBlocks);
+}
+
+template <class FreeBlocks>
+void BasicPool<FreeBlocks>::release() {
+    d_freeBlocks.clear();
+    d_chunks.release();
+}
+
+template <class FreeBlocks>
+void BasicPool<FreeBlocks>::addChunk(int numBlocks) {
+    size_t size = 0;
+    if (__builtin_mul_overflow(d_blockSize, numBlocks, &size)) throw std::bad_alloc();
+    char* const chunk = static_cast<char*>(d_chunks.allocate(size));
+    const uint32_t list = FreeBlocks::ownList();
+    for (size_t offset = size;
+         offset > 0;) {  // backwards, so that the blocks are taken in the order of their addresses
+        offset -= d_blockSize;
+        auto* const block = new (chunk + offset) BlockHeader;
+        block->list = list;
+        d_freeBlocks.push(block);
+    }
+}
+
+template class BasicPool<LocalFreeList>;
+template class BasicPool<ConcurrentFreeLists>;
+
+}  // namespace Tarnwell::qenma
