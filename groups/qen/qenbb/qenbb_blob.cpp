@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <climits>
+#include <ostream>
 #include <tuple>
 
+#include "qenb_print.h"
 #include "qors_assert.h"
 
 namespace Tarnwell::qenbb {
@@ -30,6 +32,12 @@ void BlobBuffer::reset(std::shared_ptr<char> buffer, int size) {
     d_buffer = std::move(buffer);
     d_size = size;
 }
+
+std::ostream& BlobBuffer::print(std::ostream& stream, int, int) const {
+    return qenb::Print::hexDump(stream, {data(), static_cast<size_t>(d_size)}).flush();
+}
+
+std::ostream& operator<<(std::ostream& stream, const BlobBuffer& buffer) { return buffer.print(stream, 0, -1); }
 
 Blob::Blob(BlobBufferFactory* factory) : d_factory(orInvalid(factory)) {}
 

@@ -2,6 +2,7 @@
 // layers in blobs: copying one, or appending a range of it to another, moves no bytes.
 #pragma once
 
+#include <iosfwd>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -25,6 +26,8 @@ public:
     // Shares the bytes from the offset on.
     BlobBuffer slice(int offset, int size) const { return {{d_buffer, data() + offset}, size}; }
 
+    std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const;  // all bytes, as a dump
+
     // The same bytes, not equal ones.
     bool operator==(const BlobBuffer& other) const { return data() == other.data() && d_size == other.d_size; }
 
@@ -32,6 +35,8 @@ private:
     std::shared_ptr<char> d_buffer;
     int d_size = 0;
 };
+
+std::ostream& operator<<(std::ostream& stream, const BlobBuffer& buffer);
 
 // Where a blob takes new buffers from. May be used by many threads at once.
 class BlobBufferFactory {

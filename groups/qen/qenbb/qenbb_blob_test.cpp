@@ -4,6 +4,7 @@
 
 #include <array>
 #include <random>
+#include <sstream>
 
 #include "qenbb_blobutil.h"
 #include "qenbb_pooledblobbufferfactory.h"
@@ -219,6 +220,14 @@ TEST_F(BlobTest, comparesBytesAcrossBuffers) {
     EXPECT_EQ(BlobUtil::compare(shifted, blobOf("0123456789abcde")), 0);
     EXPECT_GT(BlobUtil::compare(shifted, blobOf("0123456789abcd")), 0);
     EXPECT_LT(BlobUtil::compare(shifted, blobOf("0123456789abc\xff")), 0);
+}
+
+TEST_F(BlobTest, dumpsItsDataAsOneRange) {
+    const Blob blob = blobOf("0123456789abcdefXY");
+    std::ostringstream dump;
+    BlobUtil::hexDump(dump, blob, 0, 16);
+    BlobUtil::hexDump(dump, blob, 18, 1);
+    EXPECT_EQ(dump.str(), "     0:   30313233 34353637 38396162 63646566     |0123456789abcdef|\n");
 }
 
 TEST_F(BlobTest, refusesRangesOutsideTheBlob) {

@@ -5,7 +5,10 @@
 #include <cstdint>
 #include <cstring>
 #include <ostream>
+#include <string_view>
+#include <vector>
 
+#include "qenb_print.h"
 #include "qors_assert.h"
 
 namespace Tarnwell::qenbb {
@@ -171,6 +174,14 @@ char* BlobUtil::appendSpace(Blob* blob, int length, BlobBufferFactory* factory) 
     }
     blob->setLength(end + length);
     return blob->buffer(next).data();
+}
+
+std::ostream& BlobUtil::hexDump(std::ostream& stream, const Blob& blob, int offset, int length) {
+    if (offset >= blob.length()) return stream;
+    checkRange(offset, length, blob.length());
+    std::vector<std::string_view> segments;
+    forEachPiece(blob, offset, length, [&](const char* bytes, int size) { segments.emplace_back(bytes, size); });
+    return qenb::Print::hexDump(stream, segments);
 }
 
 std::ostream& BlobUtil::writeBytes(std::ostream& stream, const Blob& blob) {

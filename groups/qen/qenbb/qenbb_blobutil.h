@@ -41,6 +41,8 @@ struct BlobUtil {
     // room, one of the factory's must.
     static char* appendSpace(Blob* blob, int length, BlobBufferFactory* factory);
 
+    // Of the data in this range; nothing for an offset behind them.
+    static std::ostream& hexDump(std::ostream& stream, const Blob& blob, int offset, int length);
     static std::ostream& writeBytes(std::ostream& stream, const Blob& blob);
 };
 
