@@ -118,25 +118,6 @@ int zrkapi_UserHandle_hasEntitlements(zrkapi_Identity*, zrkapi_Service*, zrkapi_
                                       int*) {
     return notBuilt("zrkapi_UserHandle_hasEntitlements");
 }
-int zrkapi_Event_eventType(zrkapi_Event*) { return notBuilt("zrkapi_Event_eventType"); }
-int zrkapi_Event_addRef(zrkapi_Event*) { return notBuilt("zrkapi_Event_addRef"); }
-int zrkapi_Event_release(zrkapi_Event*) { return notBuilt("zrkapi_Event_release"); }
-zrkapi_MessageIterator* zrkapi_MessageIterator_create(zrkapi_Event*) {
-    return notBuilt("zrkapi_MessageIterator_create"), nullptr;
-}
-void zrkapi_MessageIterator_destroy(zrkapi_MessageIterator*) { notBuilt("zrkapi_MessageIterator_destroy"); }
-int zrkapi_MessageIterator_next(zrkapi_MessageIterator*, zrkapi_Message**) {
-    return notBuilt("zrkapi_MessageIterator_next");
-}
-zrkapi_EventQueue* zrkapi_EventQueue_create() { return notBuilt("zrkapi_EventQueue_create"), nullptr; }
-int zrkapi_EventQueue_destroy(zrkapi_EventQueue*) { return notBuilt("zrkapi_EventQueue_destroy"); }
-zrkapi_Event* zrkapi_EventQueue_nextEvent(zrkapi_EventQueue*, int) {
-    return notBuilt("zrkapi_EventQueue_nextEvent"), nullptr;
-}
-int zrkapi_EventQueue_tryNextEvent(zrkapi_EventQueue*, zrkapi_Event**) {
-    return notBuilt("zrkapi_EventQueue_tryNextEvent");
-}
-int zrkapi_EventQueue_purge(zrkapi_EventQueue*) { return notBuilt("zrkapi_EventQueue_purge"); }
 zrkapi_EventDispatcher* zrkapi_EventDispatcher_create(size_t) {
     return notBuilt("zrkapi_EventDispatcher_create"), nullptr;
 }

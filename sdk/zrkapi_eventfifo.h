@@ -1,0 +1,37 @@
+// The queue in which events wait, for any number of threads at both ends. It never refuses an event and never makes the
+// thread that brings one wait.
+#pragma once
+
+#include <deque>
+
+#include "qormt_condition.h"
+#include "zrkapi_eventimpl.h"
+
+namespace Tarnwell {
+
+class EventFifo {
+public:
+    using Events = std::deque<Ref<EventImpl>>;
+
+    void pushBack(Ref<EventImpl> event);
+    void pushFront(Ref<EventImpl> event);
+
+    // Waits as long as it takes.
+    Ref<EventImpl> popFront();
+    // Waits until a time of the monotonic clock, then gives none.
+    Ref<EventImpl> timedPopFront(const qors::TimeInterval& deadline);
+    // None when the queue is empty.
+    Ref<EventImpl> tryPopFront();
+
+    // Empties the queue. The caller destroys the events, holding no lock: that can call the application.
+    Events removeAll();
+
+private:
+    Ref<EventImpl> takeFirst() REQUIRES(d_mutex);
+
+    qormt::Mutex d_mutex;
+    qormt::Condition d_notEmpty{qors::SystemClockType::e_MONOTONIC};
+    Events d_events GUARDED_BY(d_mutex);
+};
+
+}  // namespace Tarnwell

@@ -1,0 +1,68 @@
+#include "zrkapi_eventqueueimpl.h"
+
+#include "zrkapi_export.h"
+#include "zrkapi_simpleeventlist.h"
+
+namespace Tarnwell {
+
+Ref<EventImpl> EventQueueImpl::nextEvent(int timeoutMs) {
+    if (timeoutMs == 0) return d_events.popFront();
+    qors::TimeInterval deadline = qors::SystemTime::nowMonotonicClock();
+    deadline.addMilliseconds(timeoutMs);
+    Ref<EventImpl> event = d_events.timedPopFront(deadline);
+    return event ? event : make<SimpleEventList>(ZRKAPI_EVENTTYPE_TIMEOUT);
+}
+
+void EventQueueImpl::purge() {
+    PendingRequests requests;
+    EventFifo::Events events;
+    {
+        qormt::LockGuard guard(d_mutex);
+        requests.swap(d_pendingRequests);
+        events = d_events.removeAll();
+    }
+    for (const auto& [request, cancel] : requests) cancel();
+}
+
+void EventQueueImpl::addPendingRequest(const void* request, std::function<void()> cancel) {
+    qormt::LockGuard guard(d_mutex);
+    d_pendingRequests.try_emplace(request, std::move(cancel));
+}
+
+void EventQueueImpl::removePendingRequest(const void* request) {
+    PendingRequests::node_type removed;  // outlives the guard
+    qormt::LockGuard guard(d_mutex);
+    removed = d_pendingRequests.extract(request);
+}
+
+}  // namespace Tarnwell
+
+using namespace Tarnwell;
+
+zrkapi_EventQueue* zrkapi_EventQueue_create() {
+    return exported([]() -> zrkapi_EventQueue* { return make<EventQueueImpl>().detach(); });
+}
+
+int zrkapi_EventQueue_destroy(zrkapi_EventQueue* queue) {
+    if (queue) queue->release();
+    return 0;
+}
+
+zrkapi_Event* zrkapi_EventQueue_nextEvent(zrkapi_EventQueue* queue, int timeoutMs) {
+    if (nonNull({{queue, "Null EventQueue"}})) return nullptr;
+    return exported(
+        [&]() -> zrkapi_Event* { return static_cast<EventQueueImpl*>(queue)->nextEvent(timeoutMs).detach(); });
+}
+
+int zrkapi_EventQueue_tryNextEvent(zrkapi_EventQueue* queue, zrkapi_Event** event) {
+    if (int rc = nonNull({{queue, "Null EventQueue"}, {event, "Null EventPointer"}})) return rc;
+    Ref<EventImpl> next = static_cast<EventQueueImpl*>(queue)->tryNextEvent();
+    if (!next) return 1;
+    *event = next.detach();
+    return 0;
+}
+
+int zrkapi_EventQueue_purge(zrkapi_EventQueue* queue) {
+    if (int rc = nonNull({{queue, "Null EventQueue"}})) return rc;
+    return exported([&] { return static_cast<EventQueueImpl*>(queue)->purge(), 0; });
+}

@@ -1,0 +1,37 @@
+// The event queue that an application creates and names in a request, to wait for that request's events alone.
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "zrkapi_eventfifo.h"
+
+namespace Tarnwell {
+
+class EventQueueImpl : public zrkapi_EventQueue {
+public:
+    ~EventQueueImpl() override { purge(); }
+
+    void pushBack(Ref<EventImpl> event) { d_events.pushBack(std::move(event)); }
+
+    // Waits for the next event: without limit when the time-out is 0, else until a TIMEOUT event takes its place.
+    Ref<EventImpl> nextEvent(int timeoutMs);
+    Ref<EventImpl> tryNextEvent() { return d_events.tryPopFront(); }
+
+    // Drops the events and cancels the requests whose events would still come.
+    void purge();
+
+    // How to cancel the request known here by the address of one of its objects. A second registration of the same
+    // request changes nothing.
+    void addPendingRequest(const void* request, std::function<void()> cancel);
+    void removePendingRequest(const void* request);
+
+private:
+    using PendingRequests = std::map<const void*, std::function<void()>>;
+
+    EventFifo d_events;
+    qormt::Mutex d_mutex;
+    PendingRequests d_pendingRequests GUARDED_BY(d_mutex);
+};
+
+}  // namespace Tarnwell
