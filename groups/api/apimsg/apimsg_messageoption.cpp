@@ -1,6 +1,8 @@
 #include "apimsg_messageoption.h"
 
-#include "apimsg_hexadecimal.h"
+#include <ostream>
+
+#include "qenb_print.h"
 #include "qors_bigendian.h"
 
 namespace Tarnwell::apimsg {
@@ -31,9 +33,7 @@ int AddressStack::pop(Item* item) {
 void AddressStack::print(std::ostream& stream) const {
     AddressStack rest = *this;
     for (Item item; rest.pop(&item) == 0;) {
-        stream << "ROLE:" << item.role << " DATA:";
-        writeHexadecimal(stream, item.data);
-        stream << ' ';
+        qenb::Print::singleLineHexDump(stream << "ROLE:" << item.role << " DATA:", item.data) << ' ';
     }
 }
 

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <ostream>
 
-#include "apimsg_hexadecimal.h"
 #include "apimsg_vocabulary.h"
+#include "qenb_print.h"
 #include "qorim_printer.h"
 #include "qutl_log.h"
 
@@ -298,8 +298,9 @@ std::ostream& MessageProlog::print(std::ostream& stream, int level, int spacesPe
     if (contextIdNumWords() == 1) {
         stream << contextId();
     } else {
-        const size_t offset = 4 * headerNumWords(), length = 4 * contextIdNumWords();
-        writeHexadecimal(stream, bytes().substr(offset, length), " ");
+        for (int i = 4 * headerNumWords(); i < 4 * (headerNumWords() + contextIdNumWords()); ++i) {
+            qenb::Print::singleLineHexDump(stream, {image() + i, 1}) << ' ';
+        }
     }
     field("flags");
     printFlags(stream, flags(), {"partial", "ackRequested", "setupCircuit", "sourceRoute", "buildAddrStack"});

@@ -65,4 +65,12 @@ int parseMsgHeader(V0MsgHeader* header, const qenbb::Blob& data, int offset) {
     return 0;
 }
 
+std::ostream& V0Message::hexDump(std::ostream& stream, const qenbb::Blob& data, int offset) {
+    V0MsgHeader header;
+    if (parseMsgHeader(&header, data, offset) != 0) return stream;
+    const uint32_t available = data.length() - offset;
+    const int length = static_cast<int>(std::min(header.totalLength(), available));
+    return qenbb::BlobUtil::hexDump(stream, data, offset, length);
+}
+
 }  // namespace Tarnwell::apimsg

@@ -71,4 +71,9 @@ inline std::ostream& operator<<(std::ostream& stream, const V0MsgHeader& header)
 // can't be right. Without an output it only checks.
 [[nodiscard]] int parseMsgHeader(V0MsgHeader* header, const qenbb::Blob& data, int offset);
 
+struct V0Message {
+    // A dump of the message that begins at the offset, as far as it has arrived; nothing for a damaged header.
+    static std::ostream& hexDump(std::ostream& stream, const qenbb::Blob& data, int offset);
+};
+
 }  // namespace Tarnwell::apimsg

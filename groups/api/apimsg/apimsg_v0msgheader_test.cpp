@@ -35,6 +35,11 @@ TEST(V0MsgHeader, readsBothForms) {
         text << read;
         EXPECT_EQ("Type: 1214 Id: 7 ServiceCode: -5 misc: 38 Len: " + std::to_string(100 - length), text.str());
 
+        std::ostringstream dump, expected;
+        V0Message::hexDump(dump, data, 3);
+        qenbb::BlobUtil::hexDump(expected, data, 3, length);
+        EXPECT_EQ(expected.str(), dump.str());
+
         data.setLength(3 + length - 5);
         EXPECT_EQ(5, parseMsgHeader(&read, data, 3));
         data.setLength(3 + 10);
