@@ -160,8 +160,9 @@ int Iso8601Util::parse(DatetimeTz* result, std::string_view text) {
         !reader.readZone(&offset) || (is24 && offset)) {
         return -1;
     }
-    Datetime datetime(date, Time(is24 ? 24 : 0));
-    if (!is24 && datetime.addMicrosecondsIfValid(microseconds)) return -1;
+    const bool isNextDay = !is24 && microseconds >= MICROSECONDS_PER_DAY;
+    if (isNextDay && date.addDaysIfValid(1)) return -1;
+    const Datetime datetime(date, Time::fromMicroseconds(microseconds - (isNextDay ? MICROSECONDS_PER_DAY : 0)));
     *result = {datetime, offset};
     return 0;
 }
