@@ -11,29 +11,10 @@
 
 #include "qenma_concurrentpoolallocator.h"
 #include "qenma_multipool.h"
+#include "qenma_testallocator.h"
 
 namespace Tarnwell::qenma {
 namespace {
-
-// Sees what the pools ask for, and that they give everything back. Not safe for many threads on purpose, except where a
-// test says so.
-class WatchingAllocator : public qorma::Allocator {
-public:
-    ~WatchingAllocator() override { EXPECT_EQ(numBlocks, 0); }
-
-    void* allocate(size_t size) override {
-        sizes.push_back(size);
-        ++numBlocks;
-        return qorma::NewDeleteAllocator::singleton().allocate(size);
-    }
-    void deallocate(void* address) override {
-        if (address) --numBlocks;
-        qorma::NewDeleteAllocator::singleton().deallocate(address);
-    }
-
-    std::vector<size_t> sizes;
-    int numBlocks = 0;
-};
 
 template <class PoolType>
 class PoolTest : public testing::Test {};
@@ -46,7 +27,7 @@ TYPED_TEST(PoolTest, growsByChunksUpToTheMaximum) {
         std::vector<size_t> numBlocks;
     } cases[] = {{GrowthStrategy::e_GEOMETRIC, {1, 2, 4, 8, 8}}, {GrowthStrategy::e_CONSTANT, {8, 8, 8}}};
     for (const auto& c : cases) {
-        WatchingAllocator allocator;
+        TestAllocator allocator;
         TypeParam pool(24, &allocator, c.growth, 8);
         for (int i = 0; i < 23; ++i) std::memset(pool.allocate(), -1, 24);
         std::vector<size_t> expected;
@@ -56,7 +37,7 @@ TYPED_TEST(PoolTest, growsByChunksUpToTheMaximum) {
 }
 
 TYPED_TEST(PoolTest, reusesBlocksAndReservesOnlyWhatIsMissing) {
-    WatchingAllocator allocator;
+    TestAllocator allocator;
     TypeParam pool(24, &allocator);
     void* const address = pool.allocate();
     pool.deallocate(address);
@@ -82,7 +63,7 @@ using MultipoolTypes = testing::Types<MultipoolAllocator, ConcurrentMultipoolAll
 TYPED_TEST_SUITE(MultipoolTest, MultipoolTypes);
 
 TYPED_TEST(MultipoolTest, servesEverySize) {
-    WatchingAllocator below;
+    TestAllocator below;
     TypeParam allocator(10, &below);
     EXPECT_EQ(allocator.allocate(0), nullptr);
     allocator.deallocate(nullptr);
@@ -107,7 +88,7 @@ TYPED_TEST(MultipoolTest, servesEverySize) {
 }
 
 TEST(ConcurrentPoolAllocator, takesTheSizeOfItsFirstRequest) {
-    WatchingAllocator below;
+    TestAllocator below;
     ConcurrentPoolAllocator allocator(&below);
     void* const first = allocator.allocate(40);
     allocator.deallocate(first);
@@ -121,7 +102,7 @@ TEST(ConcurrentPoolAllocator, takesTheSizeOfItsFirstRequest) {
 // Threads fill blocks, exchange them and free each other's, while some reserve more: no block is ever in two hands.
 TEST(ConcurrentPools, handEachBlockToOneThread) {
     constexpr size_t SIZE = 64;
-    WatchingAllocator below;
+    TestAllocator below;
     ConcurrentMultipoolAllocator multipool(10, &below);
     ConcurrentPoolAllocator pool(&multipool);
     for (qorma::Allocator* allocator : std::initializer_list<qorma::Allocator*>{&multipool, &pool}) {

@@ -1,0 +1,65 @@
+#include "qenma_sequentialallocator.h"
+
+#include <algorithm>
+#include <new>
+
+namespace Tarnwell::qenma {
+
+SequentialAllocator::SequentialAllocator(std::span<char> buffer, qorma::Allocator* allocator)
+    : d_buffer(buffer),
+      d_nextBlockSize(std::max<size_t>(256, buffer.size())),
+      d_allocator(qorma::Default::allocator(allocator)) {
+    use(buffer);
+}
+
+void SequentialAllocator::release() {
+    for (const std::span<char> block : d_blocks) d_allocator->deallocate(block.data());
+    d_blocks.clear();
+    rewind();
+}
+
+void SequentialAllocator::rewind() {
+    d_numUsedBlocks = 0;
+    use(d_buffer);
+}
+
+void SequentialAllocator::reserveCapacity(size_t size) {
+    if (size > 0 && !fits(size)) startBlock(size);
+}
+
+size_t SequentialAllocator::expand(void* address, size_t size) {
+    if (!isLast(address, size)) return size;
+    size += d_end - d_position;
+    d_position = d_end;
+    return size;
+}
+
+size_t SequentialAllocator::truncate(void* address, size_t oldSize, size_t newSize) {
+    if (!isLast(address, oldSize)) return oldSize;
+    d_position -= oldSize - newSize;
+    return newSize;
+}
+
+// Takes the next block that is large enough. Blocks stay in order, so that the same requests after a rewind find the
+// same blocks again.
+void SequentialAllocator::startBlock(size_t size) {
+    constexpr size_t ALIGNMENT = 16;
+    if (size > size_t(-1) - 2 * ALIGNMENT) throw std::bad_alloc();
+    size = (size + 2 * ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT;  // room for any padding
+
+    while (d_numUsedBlocks < d_blocks.size() && d_blocks[d_numUsedBlocks].size() < size) ++d_numUsedBlocks;
+    if (d_numUsedBlocks == d_blocks.size()) {
+        std::span<char>& block = d_blocks.emplace_back();
+        size = std::max(size, d_nextBlockSize);
+        block = {static_cast<char*>(d_allocator->allocate(size)), size};
+        d_nextBlockSize *= 2;
+    }
+    use(d_blocks[d_numUsedBlocks++]);
+}
+
+void SequentialAllocator::use(std::span<char> block) {
+    d_position = block.data();
+    d_end = d_position + block.size();
+}
+
+}  // namespace Tarnwell::qenma
