@@ -1,0 +1,62 @@
+// The exported functions of what consumer and provider sessions have in common.
+#include "zrkapi_correlationid.h"
+#include "zrkapi_export.h"
+#include "zrkapi_userhandleimpl.h"
+
+using namespace Tarnwell;
+
+int zrkapi_AbstractSession_cancel(zrkapi_AbstractSession* session, const zrkapi_CorrelationId* ids, size_t count,
+                                  const char*, int) {
+    if (int rc = nonNull({{session, "Null Session"}, {ids, "Null CorrelationId"}})) return rc;
+    if (int rc = CorrelationIdUtil::checkAllSet({ids, count})) return rc;
+    return notBuilt("zrkapi_AbstractSession_cancel");
+}
+
+int zrkapi_AbstractSession_openService(zrkapi_AbstractSession* session, const char* serviceName) {
+    if (int rc = nonNull({{session, "Null Session"}, {serviceName, "Null serviceName"}})) return rc;
+    return notBuilt("zrkapi_AbstractSession_openService");
+}
+
+int zrkapi_AbstractSession_openServiceAsync(zrkapi_AbstractSession* session, const char* serviceName,
+                                            zrkapi_CorrelationId* id) {
+    if (int rc = nonNull({{session, "Null Session"}, {serviceName, "Null serviceName"}})) return rc;
+    if (int rc = CorrelationIdUtil::prepare(id)) return rc;
+    return notBuilt("zrkapi_AbstractSession_openServiceAsync");
+}
+
+int zrkapi_AbstractSession_getService(zrkapi_AbstractSession* session, zrkapi_Service** service,
+                                      const char* serviceName) {
+    if (int rc = nonNull({{session, "Null Session"}, {service, "Null Service"}, {serviceName, "Null serviceName"}})) {
+        return rc;
+    }
+    return notBuilt("zrkapi_AbstractSession_getService");
+}
+
+int zrkapi_AbstractSession_sendAuthorizationRequest(zrkapi_AbstractSession* session, zrkapi_Request* request,
+                                                    zrkapi_Identity*, zrkapi_CorrelationId* id, zrkapi_EventQueue*,
+                                                    const char*, int) {
+    if (int rc = nonNull({{session, "Null Session"}, {request, "Null Request"}})) return rc;
+    if (int rc = CorrelationIdUtil::prepare(id)) return rc;
+    return notBuilt("zrkapi_AbstractSession_sendAuthorizationRequest");
+}
+
+int zrkapi_AbstractSession_generateToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id,
+                                         zrkapi_EventQueue*) {
+    if (int rc = nonNull({{session, "Null Session"}})) return rc;
+    if (int rc = CorrelationIdUtil::prepare(id)) return rc;
+    return notBuilt("zrkapi_AbstractSession_generateToken");
+}
+
+int zrkapi_AbstractSession_generateManualToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id,
+                                               const char* userId, const char* ipAddress, zrkapi_EventQueue*) {
+    if (int rc =
+            nonNull({{userId, "Null user id"}, {ipAddress, "Null manual IP address"}, {session, "Null Session"}})) {
+        return rc;
+    }
+    if (int rc = CorrelationIdUtil::prepare(id)) return rc;
+    return notBuilt("zrkapi_AbstractSession_generateManualToken");
+}
+
+zrkapi_Identity* zrkapi_AbstractSession_createIdentity(zrkapi_AbstractSession*) {
+    return exported([]() -> zrkapi_Identity* { return make<UserHandleImpl>().detach(); });
+}

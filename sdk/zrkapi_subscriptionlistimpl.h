@@ -1,0 +1,30 @@
+// The subscriptions that an application hands to its session, which copies what it needs.
+#pragma once
+
+#include <zrkapi.h>
+
+#include <string>
+#include <vector>
+
+#include "zrkapi_correlationid.h"
+
+struct zrkapi_SubscriptionList {
+    struct Entry {
+        Tarnwell::OwnedCorrelationId id;
+        std::string subscription;  // empty when none was given
+        bool isResolved = false;
+        bool isIdMadeByCaller = false;      // an AUTOGEN id, which subscribing refuses
+        bool terminatesOnFailover = false;  // only the library's own subscriptions do
+    };
+
+    // Checks the string; an UNSET id is generated in the entry.
+    [[nodiscard]] int add(const char* subscription, const zrkapi_CorrelationId& id, bool isResolved = false);
+
+    std::vector<Entry> entries;
+};
+
+namespace Tarnwell {
+
+using SubscriptionListImpl = zrkapi_SubscriptionList;
+
+}  // namespace Tarnwell
