@@ -1,5 +1,9 @@
 #include "qent_iso8601util.h"
 
+#include <algorithm>
+#include <charconv>
+#include <span>
+
 #include "qent_text.h"
 #include "qorim_printer.h"
 
@@ -22,6 +26,13 @@ char* write(char* text, const Time& time, const Iso8601UtilConfiguration& config
                           configuration.useCommaForDecimalSign() ? ',' : '.');
 }
 
+struct DurationUnit {
+    char designator;
+    int64_t seconds;
+};
+constexpr DurationUnit s_dateUnits[] = {{'W', 604'800}, {'D', 86'400}};
+constexpr DurationUnit s_timeUnits[] = {{'H', 3'600}, {'M', 60}, {'S', 1}};
+
 // Reads the parts one after the other. Each function is false where its part doesn't stand next.
 class Reader {
 public:
@@ -42,7 +53,7 @@ public:
     bool readTime(int64_t* microseconds, bool* is24) {
         int hour = 0, minute = 0, second = 0, fraction = 0;
         if (!readDigits(2, &hour) || !skip(':') || !readDigits(2, &minute) || !skip(':') || !readDigits(2, &second) ||
-            !readFraction(&fraction)) {
+            !readFraction(&fraction, 6)) {
             return false;
         }
         *is24 = hour == 24;
@@ -66,6 +77,18 @@ public:
         return d_next == d_end;
     }
 
+    bool readDuration(qors::TimeInterval* duration) {
+        int64_t seconds = 0;
+        int nanoseconds = 0;
+        if (!skip('P') || d_next == d_end || !readUnits(s_dateUnits, &seconds, &nanoseconds)) return false;
+        if (d_next != d_end) {
+            if (!skip('T') || d_next == d_end || !readUnits(s_timeUnits, &seconds, &nanoseconds)) return false;
+        }
+        if (d_next != d_end) return false;
+        duration->setInterval(seconds, nanoseconds);
+        return true;
+    }
+
     bool skip(char expected) {
         if (d_next == d_end || *d_next != expected) return false;
         ++d_next;
@@ -84,15 +107,35 @@ private:
         return true;
     }
 
-    // Optional. Up to ten digits count, and round to microseconds.
-    bool readFraction(int* microseconds) {
+    // Optional. Up to ten digits count, and round to the precision.
+    bool readFraction(int* fraction, int precision) {
         if (!skip('.') && !skip(',')) return true;
         if (d_next == d_end || !isDigit(*d_next)) return false;
         int64_t value = 0;
         for (int64_t unit = 1'000'000'000; d_next != d_end && isDigit(*d_next); ++d_next, unit /= 10) {
             value += (*d_next - '0') * unit;
         }
-        *microseconds = int((value + 5'000) / 10'000);
+        const int64_t unit = precision == 6 ? 10'000 : 10;
+        *fraction = int((value + unit / 2) / unit);
+        return true;
+    }
+
+    // Counts with their units, in the units' order; each may be missing. Only seconds have a fraction.
+    template <size_t size>
+    bool readUnits(const DurationUnit (&units)[size], int64_t* seconds, int* nanoseconds) {
+        for (const DurationUnit* unit = units; d_next != d_end && isDigit(*d_next); ++unit, ++d_next) {
+            int64_t count = 0;
+            const auto [next, error] = std::from_chars(d_next, d_end, count);
+            d_next = next;
+            const bool isWhole = d_next != d_end && *d_next != '.' && *d_next != ',';
+            if (error != std::errc() || !readFraction(nanoseconds, 9) || d_next == d_end) return false;
+            unit = std::find_if(unit, std::end(units), [&](const auto& other) { return other.designator == *d_next; });
+            if (unit == std::end(units) || (!isWhole && unit->designator != 'S') ||
+                __builtin_mul_overflow(count, unit->seconds, &count) ||
+                __builtin_add_overflow(*seconds, count, seconds)) {
+                return false;
+            }
+        }
         return true;
     }
 
@@ -114,6 +157,31 @@ int Iso8601Util::generateRaw(char* buffer, const Datetime& datetime, const Confi
     char* text = write(buffer, datetime.date());
     *text++ = 'T';
     return int(write(text, datetime.time(), configuration) - buffer);
+}
+
+int Iso8601Util::generateRaw(char* buffer, const qors::TimeInterval& duration, const Configuration& configuration) {
+    char* text = buffer;
+    int64_t seconds = duration.seconds();
+    const auto writeUnits = [&](std::span<const DurationUnit> units) {
+        for (const DurationUnit& unit : units) {
+            if (seconds < unit.seconds) continue;
+            text = std::to_chars(text, buffer + MAX_LENGTH, seconds / unit.seconds).ptr;
+            *text++ = unit.designator;
+            seconds %= unit.seconds;
+        }
+    };
+    *text++ = 'P';
+    writeUnits(s_dateUnits);
+    *text++ = 'T';
+    writeUnits(std::span(s_timeUnits).first(2));
+    text = std::to_chars(text, buffer + MAX_LENGTH, seconds).ptr;
+    if (const int precision = configuration.fractionalSecondPrecision()) {
+        *text++ = configuration.useCommaForDecimalSign() ? ',' : '.';
+        writeDigits(text, unsigned(duration.nanoseconds()) / 1000, 6);
+        text += precision;
+    }
+    *text++ = 'S';
+    return int(text - buffer);
 }
 
 int Iso8601Util::copy(char* buffer, int bufferLength, std::string_view text) {
@@ -189,6 +257,10 @@ int Iso8601Util::parse(Datetime* result, std::string_view text) {
     if (value.offset() && utc.addMicrosecondsIfValid(-value.offset() * MICROSECONDS_PER_MINUTE)) return -1;
     *result = utc;
     return 0;
+}
+
+int Iso8601Util::parse(qors::TimeInterval* duration, std::string_view text) {
+    return Reader(text).readDuration(duration) ? 0 : -1;
 }
 
 std::ostream& Iso8601UtilConfiguration::print(std::ostream& stream, int level, int spacesPerLevel) const {

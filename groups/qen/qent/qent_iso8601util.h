@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "qent_datetimetz.h"
+#include "qors_timeinterval.h"
 
 namespace Tarnwell::qent {
 
@@ -38,12 +39,14 @@ std::ostream& operator<<(std::ostream& stream, const Iso8601UtilConfiguration& c
 struct Iso8601Util {
     using Configuration = Iso8601UtilConfiguration;
 
-    static constexpr int MAX_LENGTH = 32;
+    static constexpr int MAX_LENGTH = 38;
 
     // Writes at most MAX_LENGTH characters, no NUL, and returns their number.
     static int generateRaw(char* buffer, const Date& date, const Configuration& configuration = {});
     static int generateRaw(char* buffer, const Time& time, const Configuration& configuration = {});
     static int generateRaw(char* buffer, const Datetime& datetime, const Configuration& configuration = {});
+    // A duration, not negative: P1DT2H0.500S.
+    static int generateRaw(char* buffer, const qors::TimeInterval& duration, const Configuration& configuration = {});
     template <class Local>
     static int generateRaw(char* buffer, const WithOffset<Local>& value, const Configuration& configuration = {}) {
         const int length = generateRaw(buffer, value.local(), configuration);
@@ -71,6 +74,7 @@ struct Iso8601Util {
     [[nodiscard]] static int parse(DateTz* result, std::string_view text);
     [[nodiscard]] static int parse(TimeTz* result, std::string_view text);
     [[nodiscard]] static int parse(DatetimeTz* result, std::string_view text);
+    [[nodiscard]] static int parse(qors::TimeInterval* duration, std::string_view text);
 
 private:
     static int copy(char* buffer, int bufferLength, std::string_view text);

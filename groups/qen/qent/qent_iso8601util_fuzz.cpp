@@ -2,6 +2,7 @@
 
 #include "qent_iso8601util.h"
 
+using namespace Tarnwell;
 using namespace Tarnwell::qent;
 
 namespace {
@@ -26,5 +27,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     expectStable<DateTz>(text);
     expectStable<TimeTz>(text);
     expectStable<DatetimeTz>(text);
+    qors::TimeInterval duration;
+    if (Iso8601Util::parse(&duration, text) == 0) Iso8601Util::toString(duration);
     return 0;
 }

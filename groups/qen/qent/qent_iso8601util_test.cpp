@@ -109,6 +109,31 @@ TEST(Iso8601Util, readsDatesAndTimesAlone) {
     }
 }
 
+TEST(Iso8601Util, readsAndWritesDurations) {
+    const struct {
+        const char *text, *written;  // "-": it isn't read
+    } cases[] = {
+        {"PT0S", "PT0.000000S"},
+        {"P1W1DT0S", "P1W1DT0.000000S"},
+        {"P8DT25H61M0.5S", "P1W2DT2H1M0.500000S"},
+        {"PT1M", "PT1M0.000000S"},
+        {"PT59.9999999996S", "PT1M0.000000S"},
+        {"P1W", "P1WT0.000000S"},
+        {"PT9223372036854775807S", "P15250284452471W3DT15H30M7.000000S"},
+        {"P", "-"},
+        {"PT", "-"},
+        {"P1DT", "-"},
+        {"P1D1W", "-"},
+        {"P1H", "-"},
+        {"PT1.5H", "-"},
+        {"PT1", "-"},
+        {"PT1S ", "-"},
+        {"P15250284452472W", "-"},
+        {"PT9223372036854775808S", "-"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(reread<Tarnwell::qors::TimeInterval>(c.text), c.written) << c.text;
+}
+
 TEST(Iso8601Util, writesAsConfigured) {
     const Datetime datetime(2021, 3, 5, 13, 4, 5, 123, 456);
     Iso8601UtilConfiguration configuration;

@@ -1,0 +1,27 @@
+#include "qens_memoryutil.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cstdlib>
+
+namespace Tarnwell::qens {
+
+int MemoryUtil::pageSize() { return int(sysconf(_SC_PAGESIZE)); }
+
+void* MemoryUtil::allocate(size_t size) {
+    void* address = nullptr;
+    return posix_memalign(&address, size_t(pageSize()), size) == 0 ? address : nullptr;
+}
+
+int MemoryUtil::deallocate(void* address) {
+    std::free(address);
+    return 0;
+}
+
+int MemoryUtil::protect(void* address, size_t size, int accessMode) {
+    static_assert(ACCESS_READ == PROT_READ && ACCESS_WRITE == PROT_WRITE && ACCESS_EXECUTE == PROT_EXEC);
+    return mprotect(address, size, accessMode & 7);
+}
+
+}  // namespace Tarnwell::qens
