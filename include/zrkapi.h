@@ -453,25 +453,65 @@ void zrkapi_Request_setPreferredRoute(zrkapi_Request* request, const zrkapi_Corr
 int zrkapi_RequestTemplate_addRef(zrkapi_RequestTemplate* requestTemplate);
 int zrkapi_RequestTemplate_release(zrkapi_RequestTemplate* requestTemplate);
 
-/* elements */
+/* ---- Elements ----
+ * The content of messages, requests and events: a tree of elements in the shape that the service's schema gives it. An
+ * element has a value, or an array of values, or elements inside it by name. Elements belong to the message, request or
+ * event that they are in, and no function here creates or frees one by itself. Any number of threads may read a tree;
+ * nobody may use it while a thread changes it.
+ *
+ * Functions that return a code write their output only when it is 0. Where an element is looked up, give its name as a
+ * text or as a handle, which is faster and decides when both are given. For null, functions without a code answer null
+ * or 0. */
+
+/* The name that the schema gives the element; that of a message's root element is the type of the message. */
 zrkapi_Name* zrkapi_Element_name(zrkapi_Element* element);
 const char* zrkapi_Element_nameString(zrkapi_Element* element);
+
+/* What the schema says of the element. */
 zrkapi_SchemaElementDefinition* zrkapi_Element_definition(zrkapi_Element* element);
+
+/* The ZRKAPI_DATATYPE_ of the element, or of each value of an array. */
 int zrkapi_Element_datatype(zrkapi_Element* element);
+
+/* Whether there can be elements inside: 1 for a sequence or choice, 0 for simple types and for all arrays. */
 int zrkapi_Element_isComplexType(zrkapi_Element* element);
+
+/* 1 or 0. The elements of received messages are read-only. An array is never null, any other element is until it has a
+ * value or an element inside. */
 int zrkapi_Element_isArray(zrkapi_Element* element);
 int zrkapi_Element_isNull(zrkapi_Element* element);
 int zrkapi_Element_isReadOnly(zrkapi_Element* element);
+
+/* The length of an array; 0 or 1 for any other element. */
 size_t zrkapi_Element_numValues(zrkapi_Element* element);
+
+/* How many elements there are inside; 0 for arrays, whose elements are values. */
 size_t zrkapi_Element_numElements(zrkapi_Element* element);
+
+/* Whether the element inside at that position is null: 1, 0, or ZRKAPI_ERROR_ITEM_NOT_FOUND when there is none. */
 int zrkapi_Element_isNullValue(zrkapi_Element* element, size_t position);
+
+/* The element inside at a position from 0; ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when there is none. */
 int zrkapi_Element_getElementAt(zrkapi_Element* element, zrkapi_Element** result, size_t position);
+
+/* The element inside that has the name. In a tree that may be written, one that the schema knows is made if need be; in
+ * a read-only tree it is ZRKAPI_ERROR_ITEM_NOT_FOUND. */
 int zrkapi_Element_getElement(zrkapi_Element* element, zrkapi_Element** result, const char* nameString,
                               zrkapi_Name* name);
+
+/* Whether there is an element of that name inside: 1 or 0. Makes none, and leaves the last error alone. One that is
+ * null doesn't count when excludeNull isn't 0; pass 0 as the last argument. */
 int zrkapi_Element_hasElementEx(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, int excludeNull,
                                 int reserved);
 int zrkapi_Element_hasElement(zrkapi_Element* element, const char* nameString, zrkapi_Name* name);
+
+/* The one element inside a choice. */
 int zrkapi_Element_getChoice(zrkapi_Element* element, zrkapi_Element** result);
+
+/* The value, converted where its type allows it, else ZRKAPI_ERROR_INVALID_CONVERSION. The index counts the values of
+ * an array from 0 and is 0 for any other element; ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when there is no such value. A text
+ * stays valid while the element does or, where a value was converted to text, until the same thread asks for the next
+ * one. */
 int zrkapi_Element_getValueAsBool(zrkapi_Element* element, int* value, size_t index);
 int zrkapi_Element_getValueAsChar(zrkapi_Element* element, char* value, size_t index);
 int zrkapi_Element_getValueAsInt32(zrkapi_Element* element, int* value, size_t index);
@@ -482,8 +522,16 @@ int zrkapi_Element_getValueAsString(zrkapi_Element* element, const char** value,
 int zrkapi_Element_getValueAsDatetime(zrkapi_Element* element, zrkapi_Datetime* value, size_t index);
 int zrkapi_Element_getValueAsHighPrecisionDatetime(zrkapi_Element* element, zrkapi_HighPrecisionDatetime* value,
                                                    size_t index);
+
+/* The sequence or choice at an index of an array. */
 int zrkapi_Element_getValueAsElement(zrkapi_Element* element, zrkapi_Element** value, size_t index);
+
+/* The name of an enumeration's constant. */
 int zrkapi_Element_getValueAsName(zrkapi_Element* element, zrkapi_Name** value, size_t index);
+
+/* Sets a value, converted to the type of the element, else ZRKAPI_ERROR_INVALID_CONVERSION. In an array the index says
+ * which value to replace, and ZRKAPI_ELEMENT_INDEX_END appends one; it is 0 for any other element. Texts and records
+ * are copied. Elements of received messages refuse with ZRKAPI_ERROR_ILLEGAL_ACCESS. */
 int zrkapi_Element_setValueBool(zrkapi_Element* element, int value, size_t index);
 int zrkapi_Element_setValueChar(zrkapi_Element* element, char value, size_t index);
 int zrkapi_Element_setValueInt32(zrkapi_Element* element, int value, size_t index);
@@ -494,8 +542,15 @@ int zrkapi_Element_setValueString(zrkapi_Element* element, const char* value, si
 int zrkapi_Element_setValueDatetime(zrkapi_Element* element, const zrkapi_Datetime* value, size_t index);
 int zrkapi_Element_setValueHighPrecisionDatetime(zrkapi_Element* element, const zrkapi_HighPrecisionDatetime* value,
                                                  size_t index);
+
+/* Sets an enumeration to the constant of that name. */
 int zrkapi_Element_setValueFromName(zrkapi_Element* element, zrkapi_Name* value, size_t index);
+
+/* Always ZRKAPI_ERROR_INVALID_CONVERSION: no value can be made of an element. */
 int zrkapi_Element_setValueFromElement(zrkapi_Element* element, zrkapi_Element* value, size_t index);
+
+/* Sets the value of the element inside that has the name, and makes the element if need be. Otherwise like
+ * zrkapi_Element_setValueBool. */
 int zrkapi_Element_setElementBool(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, int value);
 int zrkapi_Element_setElementChar(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, char value);
 int zrkapi_Element_setElementInt32(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, int value);
@@ -508,13 +563,25 @@ int zrkapi_Element_setElementDatetime(zrkapi_Element* element, const char* nameS
                                       const zrkapi_Datetime* value);
 int zrkapi_Element_setElementHighPrecisionDatetime(zrkapi_Element* element, const char* nameString, zrkapi_Name* name,
                                                    const zrkapi_HighPrecisionDatetime* value);
+
+/* Sets an enumeration to the constant of that name. */
 int zrkapi_Element_setElementFromName(zrkapi_Element* element, const char* nameString, zrkapi_Name* name,
                                       zrkapi_Name* value);
+
+/* Always ZRKAPI_ERROR_INVALID_CONVERSION: no value can be made of an element. */
 int zrkapi_Element_setElementFromField(zrkapi_Element* element, const char* nameString, zrkapi_Name* name,
                                        zrkapi_Element* value);
+
+/* Selects the alternative of a choice by its name, and hands it out. What was selected before is gone, with all inside.
+ * The index isn't used. */
 int zrkapi_Element_setChoice(zrkapi_Element* element, zrkapi_Element** result, const char* nameString,
                              zrkapi_Name* name, size_t index);
+
+/* Appends an empty sequence or choice to an array of them, and hands it out. */
 int zrkapi_Element_appendElement(zrkapi_Element* element, zrkapi_Element** result);
+
+/* Writes the element with all that is inside, in one call of the writer: indented by the level times the spaces per
+ * level, or on one line when the spaces are negative. Returns 0, whatever the writer returns. */
 int zrkapi_Element_print(zrkapi_Element* element, zrkapi_StreamWriter writer, void* stream, int level,
                          int spacesPerLevel);
 

@@ -4,6 +4,8 @@
 
 #include <climits>
 
+#include "zrkapi_testutil.h"
+
 using namespace Tarnwell;
 
 namespace {
@@ -19,20 +21,6 @@ std::pair<int, std::string> add(SchemaTypeDefImpl* type, SchemaFieldProperties p
     std::string error;
     const int rc = type->addElement(makeField(std::move(properties)), &error);
     return {rc, error};
-}
-
-int append(const char* data, int length, void* stream) {
-    static_cast<std::vector<std::string>*>(stream)->emplace_back(data, length);
-    return 1;
-}
-
-template <class Handle>
-std::string print(int (*printer)(Handle*, zrkapi_StreamWriter, void*, int, int), Handle* handle, int level,
-                  int spacesPerLevel) {
-    std::vector<std::string> texts;
-    EXPECT_EQ(printer(handle, append, &texts, level, spacesPerLevel), 0);
-    EXPECT_EQ(texts.size(), 1u);
-    return texts.at(0);
 }
 
 // A quote: a price, a side and any number of older quotes.
@@ -128,7 +116,7 @@ TEST(SchemaTypeDefinition, isFlatWithSingleSimpleValuesOnly) {
 
 TEST(SchemaTypeDefinition, printsEverythingInside) {
     Quote types;
-    EXPECT_EQ(print(zrkapi_SchemaTypeDefinition_print, static_cast<zrkapi_SchemaTypeDefinition*>(&types.quote), 0, 4),
+    EXPECT_EQ(printed(zrkapi_SchemaTypeDefinition_print, &types.quote, 0, 4),
               R"(DESCRIPTION one quote
 ELEMENT price {
     DESCRIPTION in cents
@@ -161,20 +149,19 @@ ELEMENT older {
 TEST(SchemaElementDefinition, printsItselfOnOneLineOrMany) {
     SchemaFieldDefImpl field({.name = Name("prices"), .type = &s_int32, .description = "all", .maxValues = 5});
     const auto printField = [&](int level, int spacesPerLevel) {
-        return print<zrkapi_SchemaElementDefinition>(zrkapi_SchemaElementDefinition_print, &field, level,
-                                                     spacesPerLevel);
+        return printed(zrkapi_SchemaElementDefinition_print, &field, level, spacesPerLevel);
     };
     EXPECT_EQ(printField(3, 0), "ELEMENT prices { DESCRIPTION all MIN VALUES 0 MAX VALUES 5 TYPE INT32 []  } ");
     EXPECT_EQ(
         printField(1, 2),
         "  ELEMENT prices {\n    DESCRIPTION all\n    MIN VALUES 0\n    MAX VALUES 5\n    TYPE INT32 [] \n  } \n");
     EXPECT_EQ(printField(INT_MAX, INT_MAX).find("ELEMENT"), 138u);
-    EXPECT_EQ(zrkapi_SchemaElementDefinition_print(nullptr, append, nullptr, 0, 0), ZRKAPI_ERROR_ILLEGAL_ARG);
+    EXPECT_TRUE(failsWith(zrkapi_SchemaElementDefinition_print(nullptr, nullptr, nullptr, 0, 0), 0x20002,
+                          "Null SchemaElementDefinition"));
 }
 
 TEST(SchemaTypeDefinition, printsConstantsAtTheMarginOfLevelZero) {
     SchemaTypeDefImpl side(ZRKAPI_DATATYPE_ENUMERATION, Name("Side"), "", ZRKAPI_DATATYPE_DECIMAL);
     EXPECT_EQ(side.enumeration()->add({Name("BUY"), "", 1}), 0);
-    EXPECT_EQ(print(zrkapi_SchemaTypeDefinition_print, static_cast<zrkapi_SchemaTypeDefinition*>(&side), 0, 4),
-              "DESCRIPTION \nSide {\nBUY\n}\n");
+    EXPECT_EQ(printed(zrkapi_SchemaTypeDefinition_print, &side, 0, 4), "DESCRIPTION \nSide {\nBUY\n}\n");
 }

@@ -16,6 +16,22 @@ class ConstantImpl;
 using Value = std::variant<std::monostate, bool, char, int32_t, int64_t, float, double, std::string,
                            zrkapi_HighPrecisionDatetime, Name, const ConstantImpl*>;
 
+// Makes a value of what the exported functions take; pointers are not null.
+template <class T>
+Value makeValue(T value) {
+    if constexpr (std::is_same_v<T, const zrkapi_Datetime*>) {
+        return zrkapi_HighPrecisionDatetime{*value, 0};
+    } else if constexpr (std::is_same_v<T, const zrkapi_HighPrecisionDatetime*>) {
+        return *value;
+    } else if constexpr (std::is_same_v<T, zrkapi_Name*>) {
+        return Name(value);
+    } else if constexpr (std::is_same_v<T, long long>) {
+        return int64_t{value};
+    } else {
+        return value;
+    }
+}
+
 struct DataTypeUtil {
     // "INT32" for ZRKAPI_DATATYPE_INT32; null for numbers that are no data type.
     static const char* name(int datatype);

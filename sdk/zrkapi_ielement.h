@@ -1,0 +1,66 @@
+// An element of a message, request or event: a value, an array of values, or elements within elements, in the shape
+// that its schema definition gives it. Elements belong to the tree that they are in, and the tree to whoever made it.
+// Any number of threads may read a tree that nobody changes.
+#pragma once
+
+#include <ostream>
+
+#include "zrkapi_schemadefimpl.h"
+
+struct zrkapi_Element {};
+
+namespace Tarnwell {
+
+// Functions that return a code write their output only when it is 0; else the last error says why.
+class IElement : public zrkapi_Element {
+public:
+    virtual ~IElement() = default;
+
+    virtual SchemaFieldDefImpl& definition() const = 0;
+    Name name() const { return definition().name; }
+    int datatype() const { return definition().type->datatype; }
+    bool isComplex() const { return !isArray() && DataTypeUtil::isComplex(datatype()); }
+
+    virtual bool isArray() const = 0;
+    virtual bool isReadOnly() const = 0;
+    virtual bool isNull() const = 0;  // never true for an array
+
+    virtual size_t numValues() const = 0;
+    virtual size_t numElements() const = 0;  // 0 for arrays
+
+    // The element within this one that has the name, or null; leaves the last error alone.
+    virtual IElement* findElement(Name name) const = 0;
+
+    [[nodiscard]] virtual int getElement(IElement** result, Name name) const = 0;
+    [[nodiscard]] virtual int getElement(IElement** result, const char* name) const = 0;
+    [[nodiscard]] virtual int getElementAt(IElement** result, size_t position) const = 0;
+    [[nodiscard]] virtual int getChoice(IElement** result) const = 0;  // the selected alternative
+
+    // A value converted to a simple data type: BOOL gives a bool, DATETIME any date or time, ENUMERATION a constant.
+    [[nodiscard]] virtual int getValue(Value* result, int datatype, size_t index) const = 0;
+    // The text belongs to the element, or to the calling thread until it asks for the next one.
+    [[nodiscard]] virtual int getValueAsString(const char** result, size_t index) const = 0;
+    // Of an array of sequences or choices.
+    [[nodiscard]] virtual int getValueAsElement(IElement** result, size_t index) const = 0;
+
+    virtual void print(std::ostream& stream, int level, int spacesPerLevel) const = 0;
+};
+
+// The elements that applications fill. They can be made read-only, as those of received messages are: then the exported
+// functions refuse to change them.
+class WritableElement : public IElement {
+public:
+    // Makes the element within this one where the schema knows it and it doesn't exist yet.
+    [[nodiscard]] virtual int getOrMakeElement(IElement** result, Name name) = 0;
+    [[nodiscard]] virtual int getOrMakeElement(IElement** result, const char* name) = 0;
+
+    // Converts the value to the element's data type. In an array, the index ZRKAPI_ELEMENT_INDEX_END appends it.
+    [[nodiscard]] virtual int setValue(Value value, size_t index) = 0;
+    // Gets or makes the element of that name, and sets its value.
+    [[nodiscard]] virtual int setElement(Name name, Value value) = 0;
+
+    [[nodiscard]] virtual int setChoice(IElement** result, Name name) = 0;
+    [[nodiscard]] virtual int appendElement(IElement** result) = 0;  // to an array of sequences or choices
+};
+
+}  // namespace Tarnwell
