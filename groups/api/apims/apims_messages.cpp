@@ -1,0 +1,1 @@
+#include "apims_messages.h"

@@ -1,0 +1,1 @@
+#include "apips_permsvc.h"

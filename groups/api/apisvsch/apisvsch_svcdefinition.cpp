@@ -1,0 +1,1 @@
+#include "apisvsch_svcdefinition.h"

@@ -1,0 +1,1 @@
+#include "apitkns_messages.h"
