@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 
+#include "qenb_print.h"
+#include "qenb_stringutil.h"
 #include "qorim_printer.h"
 
 namespace Tarnwell::qenat {
@@ -69,8 +71,7 @@ private:
         const bool capitalized = type.printLayout == PrintLayout::CAPITALIZED;
         printer.printIndentation();
         const char first = member.printName.front();
-        d_stream << (capitalized && first >= 'a' && first <= 'z' ? static_cast<char>(first - ('a' - 'A')) : first)
-                 << member.printName.substr(1) << " = ";
+        d_stream << (capitalized ? qenb::StringUtil::toUpper(first) : first) << member.printName.substr(1) << " = ";
         printValue(*member.type, value, -(printer.level() + 1), capitalized ? Style::BARE : Style::PLAIN, member.marks);
     }
 
@@ -100,17 +101,7 @@ private:
             for (const char byte : value) printer.printAttribute("", byte);
             return printer.end();
         }
-        d_stream << '"';
-        for (const char byte : value) {
-            static constexpr char digits[] = "0123456789ABCDEF";
-            if (byte >= ' ' && byte <= '~') {
-                d_stream << byte;
-            } else {
-                const auto code = static_cast<unsigned char>(byte);
-                d_stream << "\\x" << digits[code >> 4] << digits[code & 15];
-            }
-        }
-        d_stream << '"';
+        qenb::Print::printString(d_stream << '"', {value.data(), value.size()}) << '"';
         endLine();
     }
 
