@@ -5,15 +5,6 @@
 
 using Tarnwell::notBuilt;
 
-zrkapi_EventDispatcher* zrkapi_EventDispatcher_create(size_t) {
-    return notBuilt("zrkapi_EventDispatcher_create"), nullptr;
-}
-void zrkapi_EventDispatcher_destroy(zrkapi_EventDispatcher*) { notBuilt("zrkapi_EventDispatcher_destroy"); }
-int zrkapi_EventDispatcher_start(zrkapi_EventDispatcher*) { return notBuilt("zrkapi_EventDispatcher_start"); }
-int zrkapi_EventDispatcher_stop(zrkapi_EventDispatcher*) { return notBuilt("zrkapi_EventDispatcher_stop"); }
-int zrkapi_EventDispatcher_dispatchEvents(zrkapi_EventDispatcher*) {
-    return notBuilt("zrkapi_EventDispatcher_dispatchEvents");
-}
 zrkapi_Name* zrkapi_Message_messageType(zrkapi_Message*) { return notBuilt("zrkapi_Message_messageType"), nullptr; }
 const char* zrkapi_Message_typeString(zrkapi_Message*) { return notBuilt("zrkapi_Message_typeString"), nullptr; }
 const char* zrkapi_Message_topicName(zrkapi_Message*) { return notBuilt("zrkapi_Message_topicName"), nullptr; }

@@ -1,0 +1,40 @@
+// The threads that deliver events to handlers, and that run other jobs of sessions. A dispatcher that the application
+// makes can serve several sessions.
+#pragma once
+
+#include <atomic>
+
+#include "qenmt_multiqueuethreadpool.h"
+#include "zrkapi_handles.h"
+
+namespace Tarnwell {
+
+class EventDispatcherImpl : public zrkapi_EventDispatcher {
+public:
+    explicit EventDispatcherImpl(int numThreads);
+    ~EventDispatcherImpl() override;  // runs the jobs that are queued
+
+    // The queues run jobs between start() and stop(). Both return 0; start() -1 when there can be no threads; stop() 1
+    // when the dispatcher isn't started, and an error in one of its own jobs, for which it would wait.
+    [[nodiscard]] int start();
+    [[nodiscard]] int stop();
+    bool isStarted() const { return d_isStarted; }
+
+    // Beside every queue, started or not. 0, or -1 for a job that will never run.
+    [[nodiscard]] int enqueueJob(qenmt::Job job) { return d_threads.enqueueJob(std::move(job)); }
+    int numPendingJobs() const { return d_threads.numPendingJobs(); }
+
+    // The jobs of one queue run one at a time and in order. 0, or 1 for a job that will never run.
+    int createQueue() { return d_queues.createQueue(); }
+    int deleteQueue(int id) { return d_queues.deleteQueue(id); }
+    [[nodiscard]] int enqueueOnQueue(qenmt::Job job, int id) { return d_queues.enqueueJob(id, std::move(job)); }
+    [[nodiscard]] int enqueueOnDispatchQueue(qenmt::Job job) { return enqueueOnQueue(std::move(job), d_dispatchQueue); }
+
+private:
+    qenmt::ThreadPool d_threads;
+    qenmt::MultiQueueThreadPool d_queues{&d_threads};
+    const int d_dispatchQueue = d_queues.createQueue();
+    std::atomic<bool> d_isStarted{false};
+};
+
+}  // namespace Tarnwell
