@@ -25,13 +25,6 @@ int zrkapi_Message_timeReceived(zrkapi_Message*, zrkapi_TimePoint*) { return not
 int zrkapi_Message_print(zrkapi_Message*, zrkapi_StreamWriter, void*, int, int) {
     return notBuilt("zrkapi_Message_print");
 }
-void zrkapi_Request_destroy(zrkapi_Request*) { notBuilt("zrkapi_Request_destroy"); }
-zrkapi_Element* zrkapi_Request_elements(zrkapi_Request*) { return notBuilt("zrkapi_Request_elements"), nullptr; }
-void zrkapi_Request_setPreferredRoute(zrkapi_Request*, const zrkapi_CorrelationId*) {
-    notBuilt("zrkapi_Request_setPreferredRoute");
-}
-int zrkapi_RequestTemplate_addRef(zrkapi_RequestTemplate*) { return notBuilt("zrkapi_RequestTemplate_addRef"); }
-int zrkapi_RequestTemplate_release(zrkapi_RequestTemplate*) { return notBuilt("zrkapi_RequestTemplate_release"); }
 const char* zrkapi_Service_name(zrkapi_Service*) { return notBuilt("zrkapi_Service_name"), nullptr; }
 const char* zrkapi_Service_description(zrkapi_Service*) { return notBuilt("zrkapi_Service_description"), nullptr; }
 const char* zrkapi_Service_authorizationServiceName(zrkapi_Service*) {
@@ -301,11 +294,6 @@ int zrkapi_ResolutionList_attributeAt(zrkapi_ResolutionList*, zrkapi_Element**, 
 zrkapi_Element* zrkapi_ResolutionList_extractAttributeFromResolutionSuccess(zrkapi_Message*, zrkapi_Name*) {
     return notBuilt("zrkapi_ResolutionList_extractAttributeFromResolutionSuccess"), nullptr;
 }
-zrkapi_Topic* zrkapi_Topic_create(zrkapi_Topic*) { return notBuilt("zrkapi_Topic_create"), nullptr; }
-void zrkapi_Topic_destroy(zrkapi_Topic*) { notBuilt("zrkapi_Topic_destroy"); }
-int zrkapi_Topic_compare(zrkapi_Topic*, zrkapi_Topic*) { return notBuilt("zrkapi_Topic_compare"); }
-zrkapi_Service* zrkapi_Topic_service(zrkapi_Topic*) { return notBuilt("zrkapi_Topic_service"), nullptr; }
-int zrkapi_Topic_isActive(zrkapi_Topic*) { return notBuilt("zrkapi_Topic_isActive"); }
 int zrkapi_Logging_registerCallback(zrkapi_LogCallback, int) { return notBuilt("zrkapi_Logging_registerCallback"); }
 void zrkapi_Logging_logTestMessage(int) { notBuilt("zrkapi_Logging_logTestMessage"); }
 zrkapi_TopicList* zrkapi_TopicList_create(zrkapi_TopicList*) { return notBuilt("zrkapi_TopicList_create"), nullptr; }
@@ -336,6 +324,3 @@ int zrkapi_TopicList_messageAt(zrkapi_TopicList*, zrkapi_Message**, size_t) {
     return notBuilt("zrkapi_TopicList_messageAt");
 }
 int zrkapi_TopicList_size(zrkapi_TopicList*) { return notBuilt("zrkapi_TopicList_size"); }
-int zrkapi_WyvUtil_getOptionsForLeasedLines(zrkapi_SessionOptions*, const zrkapi_TlsOptions*, int) {
-    return notBuilt("zrkapi_WyvUtil_getOptionsForLeasedLines");
-}
