@@ -27,12 +27,6 @@ BlobBufferFactory* orInvalid(BlobBufferFactory* factory) {
 
 }  // namespace
 
-void BlobBuffer::reset(std::shared_ptr<char> buffer, int size) {
-    QORS_ASSERT(0 <= size);
-    d_buffer = std::move(buffer);
-    d_size = size;
-}
-
 std::ostream& BlobBuffer::print(std::ostream& stream, int, int) const {
     return qenb::Print::hexDump(stream, {data(), static_cast<size_t>(d_size)}).flush();
 }
@@ -65,7 +59,7 @@ Blob& Blob::operator=(Blob&& other) noexcept {
     return *this;
 }
 
-void Blob::setLength(int length) {
+void Blob::changeBuffer(int length) {
     QORS_ASSERT(0 <= length);
     while (d_totalSize < length) {
         BlobBuffer buffer;
@@ -155,8 +149,16 @@ void Blob::trimLastDataBuffer() {
     BlobBuffer& last = d_buffers[d_dataIndex];
     const int unused = last.size() - lastDataBufferLength();
     if (unused == 0) return;
-    last = last.slice(0, last.size() - unused);
+    last.trim(0, last.size() - unused);
     d_totalSize -= unused;
+}
+
+void Blob::trimBufferStart(int index, int numBytes) {
+    BlobBuffer& buffer = d_buffers[index];
+    buffer.trim(numBytes, buffer.size() - numBytes);
+    d_totalSize -= numBytes;
+    if (index < d_dataIndex) d_bytesBefore -= numBytes;
+    placeEnd(d_dataLength - numBytes);
 }
 
 void Blob::swapBufferStorage(int index, BlobBuffer* buffer) {

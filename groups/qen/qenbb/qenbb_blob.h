@@ -7,6 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "qors_assert.h"
+
 namespace Tarnwell::qenbb {
 
 // A counted block of bytes, or a slice of one.
@@ -16,7 +18,11 @@ public:
     BlobBuffer(std::shared_ptr<char> buffer, int size) { reset(std::move(buffer), size); }
 
     void reset() { reset(nullptr, 0); }
-    void reset(std::shared_ptr<char> buffer, int size);
+    void reset(std::shared_ptr<char> buffer, int size) {
+        QORS_ASSERT(0 <= size);
+        d_buffer = std::move(buffer);
+        d_size = size;
+    }
     void swap(BlobBuffer& other) { std::swap(*this, other); }
 
     char* data() const { return d_buffer.get(); }
@@ -25,6 +31,13 @@ public:
 
     // Shares the bytes from the offset on.
     BlobBuffer slice(int offset, int size) const { return {{d_buffer, data() + offset}, size}; }
+
+    // Keeps only these bytes.
+    void trim(int offset, int size) {
+        char* const start = data() + offset;
+        d_buffer = std::shared_ptr<char>(std::move(d_buffer), start);
+        d_size = size;
+    }
 
     std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const;  // all bytes, as a dump
 
@@ -55,7 +68,8 @@ public:
 class Blob {
 public:
     // The factory is not owned. Without one a blob can't grow by itself: trying to is a failed assertion.
-    explicit Blob(BlobBufferFactory* factory = nullptr);
+    Blob() : Blob(nullptr) {}
+    explicit Blob(BlobBufferFactory* factory);
     Blob(const BlobBuffer* buffers, int numBuffers, BlobBufferFactory* factory = nullptr);  // all of them capacity
     Blob(const Blob& other) : Blob(other, nullptr) {}
     Blob(const Blob& other, BlobBufferFactory* factory);
@@ -73,7 +87,14 @@ public:
     BlobBufferFactory* factory() const { return d_factory; }
 
     // Takes buffers from the factory as needed, and removes none.
-    void setLength(int length);
+    void setLength(int length) {
+        const int lengthInBuffer = length - d_bytesBefore;
+        if (0 < lengthInBuffer && !d_buffers.empty() && lengthInBuffer <= d_buffers[d_dataIndex].size()) {
+            d_dataLength = length;
+        } else {
+            changeBuffer(length);
+        }
+    }
 
     void appendBuffer(BlobBuffer buffer);       // as capacity
     void appendDataBuffer(BlobBuffer buffer);   // as data, right behind the data; cuts off their last buffer's rest
@@ -84,7 +105,8 @@ public:
     void removeBuffers(int index, int count);
     void removeUnusedBuffers();  // those behind the data
     void removeAll();
-    void trimLastDataBuffer();  // cuts off the unused rest of the last buffer with data
+    void trimLastDataBuffer();                      // cuts off the unused rest of the last buffer with data
+    void trimBufferStart(int index, int numBytes);  // cuts off data
 
     // Exchanges the bytes and leaves both sizes as they are: for buffers of the same size.
     void swapBufferStorage(int index, BlobBuffer* buffer);
@@ -99,6 +121,7 @@ public:
     bool operator==(const Blob& other) const;
 
 private:
+    void changeBuffer(int length);  // sets the length where the data end in another buffer
     void placeEnd(int length);
 
     std::vector<BlobBuffer> d_buffers;

@@ -86,34 +86,33 @@ void BlobUtil::append(Blob* blob, const char* source, int offset, int length) {
 void BlobUtil::append(Blob* blob, const Blob& source, int offset, int length) {
     if (length == 0) return;
     checkRange(offset, length, source.length());
+    checkRange(blob->length(), length, INT_MAX);
+    const int newLength = blob->length() + length;
     auto [index, start] = findBufferIndexAndOffset(source, offset);
     blob->trimLastDataBuffer();
     blob->removeUnusedBuffers();
     blob->reserveBuffers(blob->numBuffers() + source.numDataBuffers() - index);
     for (; length > 0; ++index, start = 0) {
         const int size = std::min(source.buffer(index).size() - start, length);
-        blob->appendDataBuffer(source.buffer(index).slice(start, size));
+        blob->appendBuffer(source.buffer(index).slice(start, size));
         length -= size;
     }
+    blob->setLength(newLength);
 }
 
 void BlobUtil::erase(Blob* blob, int offset, int length) {
     if (length == 0 || offset >= blob->length()) return;
     checkRange(offset, length, blob->length());
-    const int remainingLength = blob->length() - length;
     auto [index, start] = findBufferIndexAndOffset(*blob, offset);
-    if (start > 0) blob->insertBuffer(index, blob->buffer(index).slice(0, start)), ++index;
-
-    int excess = start + length;  // from the start of the buffer at the index on
-    int last = index;
-    while (last < blob->numBuffers() && excess >= blob->buffer(last).size()) excess -= blob->buffer(last++).size();
-    if (excess > 0) {
-        const BlobBuffer& partial = blob->buffer(last);
-        blob->insertBuffer(last + 1, partial.slice(excess, partial.size() - excess));
-        ++last;
+    if (start > 0) {  // what stays of this buffer becomes one of its own
+        blob->insertBuffer(index, blob->buffer(index).slice(0, start));
+        ++index;
+        length += start;
     }
-    blob->removeBuffers(index, last - index);
-    blob->setLength(remainingLength);
+    int end = index;
+    while (length > 0 && length >= blob->buffer(end).size()) length -= blob->buffer(end++).size();
+    blob->removeBuffers(index, end - index);
+    if (length > 0) blob->trimBufferStart(index, length);
 }
 
 void BlobUtil::insert(Blob* blob, int destinationOffset, const Blob& source, int sourceOffset, int length) {
