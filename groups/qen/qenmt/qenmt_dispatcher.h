@@ -13,9 +13,13 @@ namespace Tarnwell::qenmt {
 // Kept by the scheduler and by the thread, so that either may end first.
 class Dispatcher : public std::enable_shared_from_this<Dispatcher> {
 public:
+    using Callback = qor::function<void()>;
+    using DispatchFunction = qor::function<void(const Callback&)>;
     using NowFunction = qor::function<qors::TimeInterval()>;
 
-    explicit Dispatcher(qors::SystemClockType::Enum clockType) : d_clockType(clockType) {}
+    // Callbacks are handed to the dispatch function, where there is one.
+    Dispatcher(qors::SystemClockType::Enum clockType, DispatchFunction dispatchFunction)
+        : d_clockType(clockType), d_dispatchFunction(std::move(dispatchFunction)) {}
     virtual ~Dispatcher() = default;
 
     // What the thread hasn't begun to run stays for the next start. From a callback, stop() returns at once.
@@ -31,6 +35,8 @@ public:
 protected:
     // Runs what is due, with the mutex released, or else waits once.
     virtual void runCycle() REQUIRES(d_mutex) = 0;
+
+    void call(const Callback& callback) const { d_dispatchFunction ? d_dispatchFunction(callback) : callback(); }
 
     // Times that callers give are those of the scheduler's clock. They are kept as times of the monotonic clock, so
     // that somebody who sets the real-time clock moves no timer.
@@ -53,6 +59,7 @@ private:
     void run();
 
     const qors::SystemClockType::Enum d_clockType;
+    const DispatchFunction d_dispatchFunction;
     NowFunction d_nowFunction GUARDED_BY(d_mutex);
     qors::TimeInterval d_clockOffset GUARDED_BY(d_mutex);  // of the real-time clock from the monotonic one
 

@@ -8,7 +8,6 @@
 
 #include "qencc_objectcatalog.h"
 #include "qencc_timeditemqueue.h"
-#include "qenmt_dispatcher.h"
 
 namespace Tarnwell::qenmt {
 
@@ -35,8 +34,7 @@ uint64_t keyOf(const ClockRef& clock) { return reinterpret_cast<uintptr_t>(clock
 class TimerEventScheduler::Core : public Dispatcher {
 public:
     Core(qors::SystemClockType::Enum clockType, DispatchFunction dispatchFunction, int numEvents, int numClocks)
-        : Dispatcher(clockType),
-          d_dispatchFunction(std::move(dispatchFunction)),
+        : Dispatcher(clockType, std::move(dispatchFunction)),
           d_events(numIndexBits(numEvents)),
           d_clockQueue(numIndexBits(numClocks)),
           d_clocks((1 << numIndexBits(numClocks)) - 2) {}
@@ -65,7 +63,6 @@ private:
     void runCycle() override REQUIRES(d_mutex);
     void runEvent() REQUIRES(d_mutex);
     void runClock(const ClockQueue::Item& item) REQUIRES(d_mutex);
-    void call(const Callback& callback) const { d_dispatchFunction ? d_dispatchFunction(callback) : callback(); }
 
     void waitForEvent(int handle) REQUIRES(d_mutex) {
         waitWhile([this, handle]() REQUIRES(d_mutex) { return handle != -1 && d_runningEvent == handle; });
@@ -73,8 +70,6 @@ private:
     void waitForClock(const Clock* clock) REQUIRES(d_mutex) {
         waitWhile([this, clock]() REQUIRES(d_mutex) { return clock && d_runningClock == clock; });
     }
-
-    const DispatchFunction d_dispatchFunction;
 
     // These have locks of their own, but change under the mutex.
     EventQueue d_events;

@@ -7,18 +7,14 @@
 #include <cstdint>
 #include <memory>
 
-#include "qor_function.h"
-#include "qormt_threadattributes.h"
-#include "qors_systemtime.h"
+#include "qenmt_dispatcher.h"
 
 namespace Tarnwell::qenmt {
 
-class Dispatcher;
-
 class TimerEventScheduler {
 public:
-    using Callback = qor::function<void()>;
-    using DispatchFunction = qor::function<void(const Callback&)>;
+    using Callback = Dispatcher::Callback;
+    using DispatchFunction = Dispatcher::DispatchFunction;
 
     static constexpr int DEFAULT_CAPACITY = (1 << 17) - 2;
 
