@@ -28,33 +28,19 @@ std::partial_ordering compare(const typename Format<WIDTH>::Value& x, const type
     return left <=> right;
 }
 
-template std::partial_ordering compare<32>(const Format<32>::Value&, const Format<32>::Value&);
-template std::partial_ordering compare<64>(const Format<64>::Value&, const Format<64>::Value&);
-template std::partial_ordering compare<128>(const Format<128>::Value&, const Format<128>::Value&);
-
-namespace {
-
 template <int WIDTH>
-std::partial_ordering compareWords(typename Format<WIDTH>::Word x, typename Format<WIDTH>::Word y, Kind lowestInvalid,
+std::partial_ordering compareWords(typename Format<WIDTH>::Word x, typename Format<WIDTH>::Word y, Kind leastInvalid,
                                    uint32_t* flags) {
     const auto left = Format<WIDTH>::decode(x), right = Format<WIDTH>::decode(y);
-    if (left.kind >= lowestInvalid || right.kind >= lowestInvalid) *flags |= StatusFlags::e_INVALID;
+    if (left.kind >= leastInvalid || right.kind >= leastInvalid) *flags |= StatusFlags::e_INVALID;
     return compare<WIDTH>(left, right);
 }
 
-}  // namespace
-
-#define QENDFP_DEFINE(name, condition, WIDTH, Word, lowestInvalid)                           \
-    int decimal##WIDTH##name(Word x, Word y, uint32_t* flags) {                              \
-        const std::partial_ordering order = compareWords<WIDTH>(x, y, lowestInvalid, flags); \
-        return condition;                                                                    \
-    }
-#define QENDFP_DEFINE_ALL(name, condition, lowestInvalid)       \
-    QENDFP_DEFINE(name, condition, 32, uint32_t, lowestInvalid) \
-    QENDFP_DEFINE(name, condition, 64, uint64_t, lowestInvalid) \
-    QENDFP_DEFINE(name, condition, 128, Word128, lowestInvalid)
-#define QENDFP_DEFINE_QUIET(name, condition) QENDFP_DEFINE_ALL(name, condition, Kind::e_SIGNALING_NAN)
-#define QENDFP_DEFINE_SIGNALING(name, condition) QENDFP_DEFINE_ALL(name, condition, Kind::e_QUIET_NAN)
-QENDFP_COMPARISONS(QENDFP_DEFINE_QUIET, QENDFP_DEFINE_SIGNALING)
+template std::partial_ordering compare<32>(const Format<32>::Value&, const Format<32>::Value&);
+template std::partial_ordering compare<64>(const Format<64>::Value&, const Format<64>::Value&);
+template std::partial_ordering compare<128>(const Format<128>::Value&, const Format<128>::Value&);
+template std::partial_ordering compareWords<32>(uint32_t, uint32_t, Kind, uint32_t*);
+template std::partial_ordering compareWords<64>(uint64_t, uint64_t, Kind, uint32_t*);
+template std::partial_ordering compareWords<128>(Word128, Word128, Kind, uint32_t*);
 
 }  // namespace Tarnwell::qendfp

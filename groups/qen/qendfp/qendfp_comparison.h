@@ -10,39 +10,43 @@ namespace Tarnwell::qendfp {
 template <int WIDTH>
 std::partial_ordering compare(const typename Format<WIDTH>::Value& x, const typename Format<WIDTH>::Value& y);
 
-extern template std::partial_ordering compare<32>(const Format<32>::Value&, const Format<32>::Value&);
-extern template std::partial_ordering compare<64>(const Format<64>::Value&, const Format<64>::Value&);
-extern template std::partial_ordering compare<128>(const Format<128>::Value&, const Format<128>::Value&);
+// The same for encoded words. An operand of the kind given, or a worse one, is an invalid operation.
+template <int WIDTH>
+std::partial_ordering compareWords(typename Format<WIDTH>::Word x, typename Format<WIDTH>::Word y, Kind leastInvalid,
+                                   uint32_t* flags);
 
-// Name, and when it is true. An unordered pair is neither equal, less nor greater. The quiet ones report an invalid
-// operation for a signaling NaN, the signaling ones for any NaN.
-#define QENDFP_COMPARISONS(QUIET, SIGNALING)                   \
-    QUIET(CompareQuietEqual, order == 0)                       \
-    QUIET(CompareQuietNotEqual, order != 0)                    \
-    QUIET(CompareQuietGreater, order > 0)                      \
-    QUIET(CompareQuietGreaterEqual, order >= 0)                \
-    QUIET(CompareQuietGreaterUnordered, !(order <= 0))         \
-    QUIET(CompareQuietLess, order < 0)                         \
-    QUIET(CompareQuietLessEqual, order <= 0)                   \
-    QUIET(CompareQuietLessUnordered, !(order >= 0))            \
-    QUIET(CompareQuietNotGreater, !(order > 0))                \
-    QUIET(CompareQuietNotLess, !(order < 0))                   \
-    QUIET(CompareQuietOrdered, order <= 0 || order >= 0)       \
-    QUIET(CompareQuietUnordered, !(order <= 0 || order >= 0))  \
-    SIGNALING(CompareSignalingGreater, order > 0)              \
-    SIGNALING(CompareSignalingGreaterEqual, order >= 0)        \
-    SIGNALING(CompareSignalingGreaterUnordered, !(order <= 0)) \
-    SIGNALING(CompareSignalingLess, order < 0)                 \
-    SIGNALING(CompareSignalingLessEqual, order <= 0)           \
-    SIGNALING(CompareSignalingLessUnordered, !(order >= 0))    \
-    SIGNALING(CompareSignalingNotGreater, !(order > 0))        \
-    SIGNALING(CompareSignalingNotLess, !(order < 0))
+// An unordered pair is neither equal, less nor greater.
+#define QENDFP_COMPARISON_OF(WIDTH, Word, name, leastInvalid, condition)                          \
+    inline int decimal##WIDTH##name(Word x, Word y, uint32_t* flags) {                            \
+        const std::partial_ordering order = compareWords<WIDTH>(x, y, Kind::leastInvalid, flags); \
+        return condition;                                                                         \
+    }
+#define QENDFP_COMPARISON(name, leastInvalid, condition)              \
+    QENDFP_COMPARISON_OF(32, uint32_t, name, leastInvalid, condition) \
+    QENDFP_COMPARISON_OF(64, uint64_t, name, leastInvalid, condition) \
+    QENDFP_COMPARISON_OF(128, Word128, name, leastInvalid, condition)
 
-#define QENDFP_DECLARE(name, condition)                           \
-    int decimal32##name(uint32_t x, uint32_t y, uint32_t* flags); \
-    int decimal64##name(uint64_t x, uint64_t y, uint32_t* flags); \
-    int decimal128##name(Word128 x, Word128 y, uint32_t* flags);
-QENDFP_COMPARISONS(QENDFP_DECLARE, QENDFP_DECLARE)
-#undef QENDFP_DECLARE
+QENDFP_COMPARISON(CompareQuietEqual, e_SIGNALING_NAN, order == 0)
+QENDFP_COMPARISON(CompareQuietNotEqual, e_SIGNALING_NAN, order != 0)
+QENDFP_COMPARISON(CompareQuietGreater, e_SIGNALING_NAN, order > 0)
+QENDFP_COMPARISON(CompareQuietGreaterEqual, e_SIGNALING_NAN, order >= 0)
+QENDFP_COMPARISON(CompareQuietGreaterUnordered, e_SIGNALING_NAN, !(order <= 0))
+QENDFP_COMPARISON(CompareQuietLess, e_SIGNALING_NAN, order < 0)
+QENDFP_COMPARISON(CompareQuietLessEqual, e_SIGNALING_NAN, order <= 0)
+QENDFP_COMPARISON(CompareQuietLessUnordered, e_SIGNALING_NAN, !(order >= 0))
+QENDFP_COMPARISON(CompareQuietNotGreater, e_SIGNALING_NAN, !(order > 0))
+QENDFP_COMPARISON(CompareQuietNotLess, e_SIGNALING_NAN, !(order < 0))
+QENDFP_COMPARISON(CompareQuietOrdered, e_SIGNALING_NAN, order <= 0 || order >= 0)
+QENDFP_COMPARISON(CompareQuietUnordered, e_SIGNALING_NAN, !(order <= 0 || order >= 0))
+QENDFP_COMPARISON(CompareSignalingGreater, e_QUIET_NAN, order > 0)
+QENDFP_COMPARISON(CompareSignalingGreaterEqual, e_QUIET_NAN, order >= 0)
+QENDFP_COMPARISON(CompareSignalingGreaterUnordered, e_QUIET_NAN, !(order <= 0))
+QENDFP_COMPARISON(CompareSignalingLess, e_QUIET_NAN, order < 0)
+QENDFP_COMPARISON(CompareSignalingLessEqual, e_QUIET_NAN, order <= 0)
+QENDFP_COMPARISON(CompareSignalingLessUnordered, e_QUIET_NAN, !(order >= 0))
+QENDFP_COMPARISON(CompareSignalingNotGreater, e_QUIET_NAN, !(order > 0))
+QENDFP_COMPARISON(CompareSignalingNotLess, e_QUIET_NAN, !(order < 0))
+#undef QENDFP_COMPARISON
+#undef QENDFP_COMPARISON_OF
 
 }  // namespace Tarnwell::qendfp

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "qendfp_decimalutil.h"
+#include "qorim_printer.h"
 
 namespace Tarnwell::qendfp {
 namespace {
@@ -69,5 +70,14 @@ OutputIterator DecimalNumPut<Character, OutputIterator>::do_put(OutputIterator o
 
 template class DecimalNumPut<char>;
 template class DecimalNumPut<wchar_t>;
+
+std::ostream& print(std::ostream& stream, Decimal_Type64 value, int level, int spacesPerLevel) {
+    if (stream.bad()) return stream;
+    const qorim::Printer printer(&stream, level, spacesPerLevel);
+    printer.start(true);
+    stream << value;
+    printer.end(true);
+    return stream;
+}
 
 }  // namespace Tarnwell::qendfp

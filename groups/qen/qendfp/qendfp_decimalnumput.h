@@ -32,16 +32,21 @@ protected:
 extern template class DecimalNumPut<char>;
 extern template class DecimalNumPut<wchar_t>;
 
+// The facet of the stream's locale, or the library's.
+template <class Facet>
+const Facet& decimalFacet(const std::ios_base& stream) {
+    static const Facet& standard = *new Facet(1);
+    const std::locale locale = stream.getloc();
+    return std::has_facet<Facet>(locale) ? std::use_facet<Facet>(locale) : standard;
+}
+
 template <class Character, int WIDTH>
 std::basic_ostream<Character>& operator<<(std::basic_ostream<Character>& stream, Decimal<WIDTH> value) {
-    using Facet = DecimalNumPut<Character>;
-    static const Facet& standard = *new Facet(1);
     const typename std::basic_ostream<Character>::sentry sentry(stream);
     if (!sentry) return stream;
     auto failure = std::ios_base::goodbit;
     try {
-        const std::locale locale = stream.getloc();
-        const Facet& facet = std::has_facet<Facet>(locale) ? std::use_facet<Facet>(locale) : standard;
+        const auto& facet = decimalFacet<DecimalNumPut<Character>>(stream);
         if (facet.put(stream, stream, stream.fill(), value).failed()) {
             failure = std::ios_base::badbit | std::ios_base::failbit;
         }
@@ -51,5 +56,8 @@ std::basic_ostream<Character>& operator<<(std::basic_ostream<Character>& stream,
     if (failure) stream.setstate(failure);
     return stream;
 }
+
+// On a line of its own, or in a line for negative spaces per level.
+std::ostream& print(std::ostream& stream, Decimal_Type64 value, int level, int spacesPerLevel);
 
 }  // namespace Tarnwell::qendfp

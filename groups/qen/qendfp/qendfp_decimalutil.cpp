@@ -2,7 +2,6 @@
 
 #include <cerrno>
 #include <charconv>
-#include <cmath>
 #include <string_view>
 
 #include "qendfp_text.h"
@@ -118,13 +117,11 @@ NumberText numberText(Digits* digits, const DecimalFormatConfig& config) {
 
 }  // namespace
 
-Decimal_Type64 DecimalUtil::makeDecimal64(int64_t significand, int exponent) {
-    const bool negative = significand < 0;
+Decimal_Type64 DecimalUtil::makeDecimal64(bool negative, uint64_t magnitude, int exponent) {
     if (negative && exponent < -421) {  // a plain -0, whereas other numbers so small keep the lowest exponent
         errno = ERANGE;
         return {Format<64>::encode({0, 0, true})};
     }
-    const uint64_t magnitude = negative ? -static_cast<uint64_t>(significand) : significand;
     uint32_t flags = 0;
     const Decimal_Type64 result{pack<64>(negative, magnitude, exponent, &flags)};
     reportRange(flags);
@@ -142,8 +139,7 @@ int DecimalUtil::classify(Decimal<WIDTH> decimal) {
     if (value.isNan()) return FP_NAN;
     if (value.kind == Kind::e_INFINITY) return FP_INFINITE;
     if (value.isZero()) return FP_ZERO;
-    const bool isNormal = digitCount(value.coefficient) + value.exponent >= F::PRECISION + F::LOWEST_EXPONENT;
-    return isNormal ? FP_NORMAL : FP_SUBNORMAL;
+    return value.isNormal() ? FP_NORMAL : FP_SUBNORMAL;
 }
 
 template <int WIDTH>
@@ -173,11 +169,36 @@ int DecimalUtil::format(char* buffer, int room, Decimal<WIDTH> decimal, const De
     return write(text.length(), [&](char* body) { text.write(body, digits.text, config.decimalPoint); });
 }
 
-template int DecimalUtil::classify(Decimal_Type32);
-template int DecimalUtil::classify(Decimal_Type64);
-template int DecimalUtil::classify(Decimal_Type128);
-template int DecimalUtil::format(char*, int, Decimal_Type32, const DecimalFormatConfig&);
-template int DecimalUtil::format(char*, int, Decimal_Type64, const DecimalFormatConfig&);
-template int DecimalUtil::format(char*, int, Decimal_Type128, const DecimalFormatConfig&);
+template <int WIDTH>
+int DecimalUtil::decompose(int* sign, typename Decimal<WIDTH>::Word* significand, int* exponent, Decimal<WIDTH> value) {
+    const auto decoded = Format<WIDTH>::decode(value.d_word);
+    *sign = decoded.negative ? -1 : 1;
+    *exponent = decoded.exponent;
+    if constexpr (WIDTH == 128) {
+        *significand = {decoded.coefficient.word(0), decoded.coefficient.word(1)};
+    } else {
+        *significand = static_cast<typename Decimal<WIDTH>::Word>(decoded.coefficient);
+    }
+    return classify(value);
+}
+
+template <int WIDTH>
+Decimal<WIDTH> DecimalUtil::trunc(Decimal<WIDTH> value, int places) {
+    auto decoded = Format<WIDTH>::decode(value.d_word);
+    const int64_t excess = -int64_t{decoded.exponent} - places;
+    if (decoded.kind != Kind::e_FINITE || decoded.isZero() || excess <= 0) return value;
+    removeDigits(decoded.coefficient, excess);
+    uint32_t flags = 0;
+    return {pack<WIDTH>(decoded.negative, decoded.coefficient, decoded.exponent + excess, &flags)};
+}
+
+#define QENDFP_INSTANTIATE(Type)                                                                  \
+    template int DecimalUtil::classify(Type);                                                     \
+    template int DecimalUtil::decompose(int* sign, Type::Word* significand, int* exponent, Type); \
+    template Type DecimalUtil::trunc(Type, int);                                                  \
+    template int DecimalUtil::format(char*, int, Type, const DecimalFormatConfig&);
+QENDFP_INSTANTIATE(Decimal_Type32)
+QENDFP_INSTANTIATE(Decimal_Type64)
+QENDFP_INSTANTIATE(Decimal_Type128)
 
 }  // namespace Tarnwell::qendfp

@@ -135,6 +135,51 @@ TEST(DecimalUtil, writesNothingWithoutRoomForAll) {
     }
 }
 
+TEST(DecimalUtil, takesNumbersApart) {
+    int sign = 0, exponent = 0;
+    uint64_t significand = 0;
+    EXPECT_EQ(FP_NORMAL, DecimalUtil::decompose(&sign, &significand, &exponent, parsed("-12.50")));
+    EXPECT_EQ(-1, sign);
+    EXPECT_EQ(1250, significand);
+    EXPECT_EQ(-2, exponent);
+
+    Decimal_Type128 value;
+    Word128 wideSignificand;
+    ASSERT_EQ(0, DecimalUtil::parseDecimal128(&value, std::string("18446744073709551617e7")));
+    EXPECT_EQ(FP_NORMAL, DecimalUtil::decompose(&sign, &wideSignificand, &exponent, value));
+    EXPECT_EQ((Word128{1, 1}), wideSignificand);
+    EXPECT_EQ(7, DecimalUtil::getExponent(value));
+}
+
+TEST(DecimalUtil, cutsDecimalPlaces) {
+    const std::pair<int, const char*> cases[] = {{3, "-1.999"}, {2, "-1.99"}, {0, "-1"}, {-1, "-0e+1"}, {4, "-1.999"}};
+    for (const auto& [places, expected] : cases) {
+        EXPECT_EQ(expected, text(DecimalUtil::trunc(parsed("-1.999"), places)));
+    }
+    EXPECT_EQ("INF", text(DecimalUtil::trunc(parsed("inf"), 0)));
+}
+
+template <class Type>
+std::string limits() {
+    using Limits = std::numeric_limits<Type>;
+    std::string all;
+    for (const Type limit : {Limits::min(), Limits::max(), Limits::lowest(), Limits::epsilon(), Limits::round_error(),
+                             Limits::denorm_min(), Limits::infinity(), Limits::quiet_NaN()}) {
+        all += text(limit) + ' ';
+    }
+    return all;
+}
+
+TEST(Decimal, knowsItsLimits) {
+    EXPECT_EQ("1e-95 9.999999e+96 -9.999999e+96 0.000001 1 1e-101 INF NaN ", limits<Decimal_Type32>());
+    EXPECT_EQ("1e-383 9.999999999999999e+384 -9.999999999999999e+384 1e-15 1 1e-398 INF NaN ",
+              limits<Decimal_Type64>());
+    EXPECT_EQ(
+        "1e-6143 9.999999999999999999999999999999999e+6144 -9.999999999999999999999999999999999e+6144 1e-33 1 "
+        "1e-6176 INF NaN ",
+        limits<Decimal_Type128>());
+}
+
 TEST(Decimal, equalsByValue) {
     EXPECT_TRUE(parsed("1.5") == parsed("1.50"));
     EXPECT_TRUE(parsed("0e5") == parsed("-0"));

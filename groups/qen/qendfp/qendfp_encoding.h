@@ -54,11 +54,13 @@ struct Format : FormatParameters<WIDTH> {
         bool negative = false;
         Kind kind = Kind::e_FINITE;
 
-        bool isNan() const { return kind >= Kind::e_QUIET_NAN; }
-        bool isZero() const { return kind == Kind::e_FINITE && coefficient == Coefficient{0}; }
+        constexpr bool isNan() const { return kind >= Kind::e_QUIET_NAN; }
+        constexpr bool isZero() const { return kind == Kind::e_FINITE && coefficient == Coefficient{0}; }
+        // For finite values. Smaller ones have lost digits.
+        constexpr bool isNormal() const { return digitCount(coefficient) + exponent >= LOWEST_EXPONENT + PRECISION; }
     };
 
-    static Value decode(Word word) {
+    static constexpr Value decode(Word word) {
         const uint64_t top = leadingBits(word);
         Value value;
         value.negative = top >> 63;
@@ -68,7 +70,7 @@ struct Format : FormatParameters<WIDTH> {
                 return value;
             }
             value.kind = top >> 57 & 1 ? Kind::e_SIGNALING_NAN : Kind::e_QUIET_NAN;
-            value.coefficient = canonical(withoutLeadingBits(word, EXPONENT_BITS + 4), PRECISION - 1);
+            value.coefficient = payload(word);
             return value;
         }
         const bool isSteering = top >> 61 == 3 || top >> 61 == 7;
@@ -86,7 +88,7 @@ struct Format : FormatParameters<WIDTH> {
         return value;
     }
 
-    static Word encode(const Value& value) {
+    static constexpr Word encode(const Value& value) {
         const uint64_t sign = uint64_t{value.negative} << 63;
         switch (value.kind) {
             case Kind::e_INFINITY:
@@ -116,11 +118,16 @@ struct Format : FormatParameters<WIDTH> {
         }
     }
 
+    // What a NaN carries.
+    static constexpr Coefficient payload(Word word) {
+        return canonical(withoutLeadingBits(word, EXPONENT_BITS + 4), PRECISION - 1);
+    }
+
 private:
     // A coefficient of 2^53 (decimal64) or above has its first three bits, always 100, left out.
     static constexpr uint64_t STEERING_PREFIX = WIDTH == 128 ? 0 : uint64_t{1} << ((WIDTH - 1 - EXPONENT_BITS) & 63);
 
-    static Coefficient withoutLeadingBits(Word word, int count) {
+    static constexpr Coefficient withoutLeadingBits(Word word, int count) {
         const uint64_t rest = leadingBits(word) << count >> count;
         if constexpr (WIDTH == 128) {
             Coefficient coefficient = word.low;
@@ -130,10 +137,10 @@ private:
             return rest >> (64 - WIDTH);
         }
     }
-    static Coefficient canonical(const Coefficient& coefficient, int maxDigits) {
+    static constexpr Coefficient canonical(const Coefficient& coefficient, int maxDigits) {
         return coefficient < powersOfTen<Coefficient>[maxDigits] ? coefficient : Coefficient{0};
     }
-    static Word join(uint64_t top, const Coefficient& rest) {
+    static constexpr Word join(uint64_t top, const Coefficient& rest) {
         if constexpr (WIDTH == 128) {
             return {rest.word(0), top | rest.word(1)};
         } else {

@@ -36,13 +36,14 @@ enum class Rest : uint8_t { e_NONE, e_BELOW_HALF, e_HALF, e_ABOVE_HALF };
 // Removes the last digits. With isLonger, a fraction of a unit stood behind them.
 template <class Integer>
 Rest removeDigits(Integer& coefficient, int64_t count, bool isLonger = false) {
-    if (count > digitCount(coefficient)) {
+    constexpr auto& powers = powersOfTen<Integer>;
+    if (count > digitCount(coefficient) || count >= static_cast<int64_t>(powers.size())) {
         const bool isNothing = coefficient == Integer{0} && !isLonger;
         coefficient = 0;
         return isNothing ? Rest::e_NONE : Rest::e_BELOW_HALF;
     }
     const Integer rest = cutDigits(coefficient, static_cast<int>(count));
-    const Integer toNextUnit = powersOfTen<Integer>[count] - rest;
+    const Integer toNextUnit = powers[count] - rest;
     if (rest == toNextUnit) return isLonger ? Rest::e_ABOVE_HALF : Rest::e_HALF;
     if (rest > toNextUnit) return Rest::e_ABOVE_HALF;
     return rest == Integer{0} && !isLonger ? Rest::e_NONE : Rest::e_BELOW_HALF;
@@ -64,11 +65,19 @@ inline bool roundsAwayFromZero(Rest rest, bool isOdd, bool negative, int directi
     }
 }
 
+// How a result that was rounded to nearest, ties to even, differs from the exact one: at most one is 1.
+struct RoundingIndicators {
+    int midpointBelowEven = 0;     // a tie, rounded up
+    int midpointAboveEven = 0;     // a tie, rounded down
+    int inexactBelowMidpoint = 0;  // rounded down
+    int inexactAboveMidpoint = 0;  // rounded up
+};
+
 // coefficient x 10^exponent in the format, rounded once by the thread's direction. With isLonger, a fraction of a unit
 // follows the coefficient, which then has more digits than the format.
 template <int WIDTH, class Integer>
 typename Format<WIDTH>::Word pack(bool negative, Integer coefficient, int64_t exponent, uint32_t* flags,
-                                  bool isLonger = false) {
+                                  bool isLonger = false, RoundingIndicators* indicators = nullptr) {
     using F = Format<WIDTH>;
     using Coefficient = typename F::Coefficient;
     constexpr int64_t lowest = F::LOWEST_EXPONENT, highest = F::HIGHEST_EXPONENT;
@@ -85,7 +94,12 @@ typename Format<WIDTH>::Word pack(bool negative, Integer coefficient, int64_t ex
         exponent += excess;
         if (rest != Rest::e_NONE) {
             *flags |= isTiny ? StatusFlags::e_INEXACT | StatusFlags::e_UNDERFLOW : StatusFlags::e_INEXACT;
-            if (roundsAwayFromZero(rest, isOdd(coefficient), negative, decimalRoundingDirection)) {
+            const bool wasOdd = isOdd(coefficient);
+            if (indicators) {
+                *indicators = {rest == Rest::e_HALF && wasOdd, rest == Rest::e_HALF && !wasOdd,
+                               rest == Rest::e_BELOW_HALF, rest == Rest::e_ABOVE_HALF};
+            }
+            if (roundsAwayFromZero(rest, wasOdd, negative, decimalRoundingDirection)) {
                 coefficient += 1;
                 if (coefficient == powersOfTen<Integer>[F::PRECISION]) {
                     coefficient = powersOfTen<Integer>[F::PRECISION - 1];

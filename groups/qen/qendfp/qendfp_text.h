@@ -1,6 +1,9 @@
 // Numbers from text, by the grammar that all three formats share.
 #pragma once
 
+#include <cstdlib>
+#include <string_view>
+
 #include "qendfp_rounding.h"
 
 namespace Tarnwell::qendfp {
@@ -80,6 +83,35 @@ typename Format<WIDTH>::Word fromText(const char* text, uint32_t* flags) {
     }
     if (*next != '\0') return malformed();
     return pack<WIDTH>(negative, coefficient, exponent, flags, isLonger);
+}
+
+// Writes sign, coefficient and exponent, as in "-1234567E-3", with a terminating NUL. There must be room for 42
+// characters.
+template <int WIDTH>
+void toText(char* text, typename Format<WIDTH>::Word word) {
+    const auto value = Format<WIDTH>::decode(word);
+    *text++ = value.negative ? '-' : '+';
+    if (value.kind != Kind::e_FINITE) {
+        const std::string_view name = value.kind == Kind::e_INFINITY    ? "Inf"
+                                      : value.kind == Kind::e_QUIET_NAN ? "NaN"
+                                                                        : "SNaN";
+        text += name.copy(text, name.size());
+    } else {
+        text = writeDigits(text, value.coefficient);
+        *text++ = 'E';
+        *text++ = value.exponent < 0 ? '-' : '+';
+        text = writeDigits(text, static_cast<uint64_t>(std::abs(value.exponent)));
+    }
+    *text = '\0';
+}
+
+// A quiet NaN that carries the number in the text, if there is one.
+template <int WIDTH>
+typename Format<WIDTH>::Word nanFromText(const char* text) {
+    using F = Format<WIDTH>;
+    uint32_t flags = 0;
+    const auto payload = text ? F::payload(fromText<WIDTH>(text, &flags)) : typename F::Coefficient{0};
+    return F::encode({payload, 0, false, Kind::e_QUIET_NAN});
 }
 
 }  // namespace Tarnwell::qendfp
