@@ -1,7 +1,21 @@
 /* The C interface of zrkapi: sessions to a market-data and request/response service network.
  *
- * Functions that return an int code return 0 on success; on failure the calling thread's last error
- * holds the code and a text (zrkapi_getLastErrorDescription). Handles are opaque. */
+ * A program fills zrkapi_SessionOptions, creates and starts a zrkapi_Session, and reads its events: one by one with
+ * zrkapi_Session_nextEvent, or in a handler that the library calls. It subscribes to topics and sends requests under
+ * correlation ids of its choice; the messages in the events carry them again.
+ *
+ * What holds everywhere:
+ * - Functions that return a code return 0 on success. On failure zrkapi_getLastErrorDescription tells the calling
+ *   thread why, and nothing has been changed or written. What the library can't do yet returns
+ *   ZRKAPI_ERROR_UNSUPPORTED_OPERATION.
+ * - Whatever a function named _create or _duplicate returns belongs to the caller, who gives it back with _destroy or
+ *   _release. All other handles and texts are borrowed, unless it says otherwise. They live as long as the object that
+ *   they came from, texts only until that is changed.
+ * - Texts that are passed in are copied. Lengths are in bytes; a length of 0 or less means an empty text.
+ * - Sessions, events, messages, event queues, dispatchers, identities and names may be used by any number of threads at
+ *   once; options, lists and requests by one thread at a time.
+ * - A null handle is refused, with ZRKAPI_ERROR_ILLEGAL_ARG or, where no code is returned, with null or 0. Functions
+ *   named _destroy or _release ignore it. */
 #ifndef INCLUDED_ZRKAPI_H
 #define INCLUDED_ZRKAPI_H
 
@@ -12,188 +26,6 @@
 extern "C" {
 #endif
 
-/* ---- Error codes: bits 16 to 23 give the class ---- */
-enum {
-    ZRKAPI_ERROR_UNKNOWN = 1,
-    ZRKAPI_ERROR_ILLEGAL_ACCESS = 3,
-    ZRKAPI_ERROR_INTERNAL_ERROR = 6,
-    ZRKAPI_ERROR_CODEC_FAILURE = 0xA,
-    ZRKAPI_ERROR_LOGON_LOOKUP_FAILED = 0x11,
-    ZRKAPI_ERROR_DS_LOOKUP_FAILED = 0x12,
-    ZRKAPI_ERROR_ILLEGAL_STATE = 0x10009,
-    ZRKAPI_ERROR_ILLEGAL_ARG = 0x20002,
-    ZRKAPI_ERROR_INVALID_SESSION = 0x20004,
-    ZRKAPI_ERROR_DUPLICATE_CORRELATIONID = 0x20005,
-    ZRKAPI_ERROR_RESOLVE_FAILED = 0x30007,
-    ZRKAPI_ERROR_CONNECT_FAILED = 0x30008,
-    ZRKAPI_ERROR_IO_ERROR = 0x3000E,
-    ZRKAPI_ERROR_INVALID_CONVERSION = 0x4000C,
-    ZRKAPI_ERROR_INDEX_OUT_OF_RANGE = 0x5000B,
-    ZRKAPI_ERROR_ITEM_NOT_FOUND = 0x6000D,
-    ZRKAPI_ERROR_CORRELATION_NOT_FOUND = 0x6000F,
-    ZRKAPI_ERROR_SERVICE_NOT_FOUND = 0x60010,
-    ZRKAPI_ERROR_DS_PROPERTY_NOT_FOUND = 0x60014,
-    ZRKAPI_ERROR_UNSUPPORTED_OPERATION = 0x80013
-};
-
-enum {
-    ZRKAPI_ERRORCLASS_MASK = 0xFF0000,
-    ZRKAPI_ERRORCLASS_GENERIC = 0,
-    ZRKAPI_ERRORCLASS_INVALID_STATE = 0x10000,
-    ZRKAPI_ERRORCLASS_INVALID_ARGUMENT = 0x20000,
-    ZRKAPI_ERRORCLASS_CONNECTION = 0x30000,
-    ZRKAPI_ERRORCLASS_CONVERSION = 0x40000,
-    ZRKAPI_ERRORCLASS_INDEX = 0x50000,
-    ZRKAPI_ERRORCLASS_NOT_FOUND = 0x60000,
-    ZRKAPI_ERRORCLASS_FIELD_NOT_FOUND = 0x70000,
-    ZRKAPI_ERRORCLASS_UNSUPPORTED = 0x80000
-};
-
-/* ---- Events and messages ---- */
-enum {
-    ZRKAPI_EVENTTYPE_ADMIN = 1,
-    ZRKAPI_EVENTTYPE_SESSION_STATUS = 2,
-    ZRKAPI_EVENTTYPE_SUBSCRIPTION_STATUS = 3,
-    ZRKAPI_EVENTTYPE_REQUEST_STATUS = 4,
-    ZRKAPI_EVENTTYPE_RESPONSE = 5,
-    ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE = 6,
-    ZRKAPI_EVENTTYPE_SUBSCRIPTION_DATA = 8,
-    ZRKAPI_EVENTTYPE_SERVICE_STATUS = 9,
-    ZRKAPI_EVENTTYPE_TIMEOUT = 10,
-    ZRKAPI_EVENTTYPE_AUTHORIZATION_STATUS = 11,
-    ZRKAPI_EVENTTYPE_RESOLUTION_STATUS = 12,
-    ZRKAPI_EVENTTYPE_TOPIC_STATUS = 13,
-    ZRKAPI_EVENTTYPE_TOKEN_STATUS = 14,
-    ZRKAPI_EVENTTYPE_REQUEST = 15
-};
-
-enum { ZRKAPI_FRAGMENT_NONE = 0, ZRKAPI_FRAGMENT_START = 1, ZRKAPI_FRAGMENT_INTERMEDIATE = 2, ZRKAPI_FRAGMENT_END = 3 };
-enum { ZRKAPI_RECAPTYPE_NONE = 0, ZRKAPI_RECAPTYPE_SOLICITED = 1, ZRKAPI_RECAPTYPE_UNSOLICITED = 2 };
-
-/* ---- Element data types ---- */
-enum {
-    ZRKAPI_DATATYPE_BOOL = 1,
-    ZRKAPI_DATATYPE_CHAR,
-    ZRKAPI_DATATYPE_BYTE,
-    ZRKAPI_DATATYPE_INT32,
-    ZRKAPI_DATATYPE_INT64,
-    ZRKAPI_DATATYPE_FLOAT32,
-    ZRKAPI_DATATYPE_FLOAT64,
-    ZRKAPI_DATATYPE_STRING,
-    ZRKAPI_DATATYPE_BYTEARRAY,
-    ZRKAPI_DATATYPE_DATE,
-    ZRKAPI_DATATYPE_TIME,
-    ZRKAPI_DATATYPE_DECIMAL,
-    ZRKAPI_DATATYPE_DATETIME,
-    ZRKAPI_DATATYPE_ENUMERATION,
-    ZRKAPI_DATATYPE_SEQUENCE,
-    ZRKAPI_DATATYPE_CHOICE,
-    ZRKAPI_DATATYPE_CORRELATION_ID
-};
-#define ZRKAPI_ELEMENT_INDEX_END 0xFFFFFFFFu /* as index of the setValue family: append to the array */
-#define ZRKAPI_ELEMENTDEFINITION_UNBOUNDED 4294967295u
-
-/* ---- Statuses ---- */
-enum {
-    ZRKAPI_SUBSCRIPTIONSTATUS_NEW,
-    ZRKAPI_SUBSCRIPTIONSTATUS_PENDING,
-    ZRKAPI_SUBSCRIPTIONSTATUS_SUBSCRIBED,
-    ZRKAPI_SUBSCRIPTIONSTATUS_TERMINATED
-};
-enum {
-    ZRKAPI_RESOLUTIONSTATUS_PENDING,
-    ZRKAPI_RESOLUTIONSTATUS_RESOLVED,
-    ZRKAPI_RESOLUTIONSTATUS_BAD_SERVICE,
-    ZRKAPI_RESOLUTIONSTATUS_REGISTRATION_FAILED,
-    ZRKAPI_RESOLUTIONSTATUS_BAD_TOPIC
-};
-enum { ZRKAPI_TOPICSTATUS_NOT_CREATED, ZRKAPI_TOPICSTATUS_CREATED, ZRKAPI_TOPICSTATUS_FAILED };
-enum { ZRKAPI_SEATTYPE_NONE = -1 };
-
-/* ---- Providers ---- */
-enum { ZRKAPI_RESOLVEMODE_DONT_REGISTER_SERVICES = 0, ZRKAPI_RESOLVEMODE_AUTO_REGISTER_SERVICES = 1 };
-enum {
-    ZRKAPI_REGISTRATIONPARTS_DEFAULT = 0x1,
-    ZRKAPI_REGISTRATIONPARTS_PUBLISHING = 0x2,
-    ZRKAPI_REGISTRATIONPARTS_OPERATIONS = 0x4,
-    ZRKAPI_REGISTRATIONPARTS_SUBSCRIBER_RESOLUTION = 0x8,
-    ZRKAPI_REGISTRATIONPARTS_PUBLISHER_RESOLUTION = 0x10
-};
-#define ZRKAPI_SERVICEPRIORITY_MAX 2147483647
-#define ZRKAPI_GROUPID_MAXLENGTH 64
-
-/* ---- Logging ---- */
-enum {
-    ZRKAPI_LOGGING_OFF,
-    ZRKAPI_LOGGING_FATAL,
-    ZRKAPI_LOGGING_ERROR,
-    ZRKAPI_LOGGING_WARN,
-    ZRKAPI_LOGGING_INFO,
-    ZRKAPI_LOGGING_DEBUG,
-    ZRKAPI_LOGGING_TRACE
-};
-
-/* ---- Records ---- */
-typedef struct {
-    int32_t errorClass;
-    char description[256];
-} zrkapi_ErrorInfo;
-
-/* Correlation ids: zero the whole record, then fill it. */
-enum {
-    ZRKAPI_CORRELATION_UNSET = 0,
-    ZRKAPI_CORRELATION_INT = 1,
-    ZRKAPI_CORRELATION_POINTER = 2,
-    ZRKAPI_CORRELATION_AUTOGEN = 3
-};
-enum { ZRKAPI_POINTER_COPY = 1, ZRKAPI_POINTER_DESTROY = -1 };
-typedef struct zrkapi_ManagedPointer zrkapi_ManagedPointer;
-typedef int (*zrkapi_PointerManager)(zrkapi_ManagedPointer* target, const zrkapi_ManagedPointer* source, int operation);
-struct zrkapi_ManagedPointer {
-    void* pointer;
-    union {
-        int intValue;
-        void* pointerValue;
-    } userData[4];
-    zrkapi_PointerManager manager;
-};
-typedef struct {
-    uint32_t size : 8, valueType : 4, classId : 16, reserved : 4;
-    union {
-        uint64_t intValue;
-        zrkapi_ManagedPointer pointerValue;
-    } value;
-} zrkapi_CorrelationId;
-
-/* Dates and times: `parts` says which members are set. */
-enum {
-    ZRKAPI_DATETIME_YEAR = 0x01,
-    ZRKAPI_DATETIME_MONTH = 0x02,
-    ZRKAPI_DATETIME_DAY = 0x04,
-    ZRKAPI_DATETIME_OFFSET = 0x08,
-    ZRKAPI_DATETIME_HOURS = 0x10,
-    ZRKAPI_DATETIME_MINUTES = 0x20,
-    ZRKAPI_DATETIME_SECONDS = 0x40,
-    ZRKAPI_DATETIME_FRACTION = 0x80,
-    ZRKAPI_DATETIME_DATE = 0x07,
-    ZRKAPI_DATETIME_TIME = 0x70
-};
-typedef struct {
-    uint8_t parts, hours, minutes, seconds;
-    uint16_t milliseconds;
-    uint8_t month, day;
-    uint16_t year;
-    int16_t offset; /* minutes east of UTC */
-} zrkapi_Datetime;
-typedef struct {
-    zrkapi_Datetime datetime;
-    uint32_t picoseconds;
-} zrkapi_HighPrecisionDatetime;
-typedef struct {
-    int64_t nanosecondsSinceEpoch;
-} zrkapi_TimePoint;
-
-/* ---- Handles ---- */
 typedef struct zrkapi_AbstractSession zrkapi_AbstractSession;
 typedef struct zrkapi_Constant zrkapi_Constant;
 typedef struct zrkapi_ConstantList zrkapi_ConstantList;
@@ -223,199 +55,625 @@ typedef struct zrkapi_TlsOptions zrkapi_TlsOptions;
 typedef struct zrkapi_Topic zrkapi_Topic;
 typedef struct zrkapi_TopicList zrkapi_TopicList;
 
-/* ---- Callbacks ---- */
+/* Functions named _print build the whole text and pass it to this function in one call, with the stream that they were
+ * given. What it returns doesn't count. The text is indented by the level times the spaces per level, or stands on one
+ * line when the spaces are negative. */
 typedef int (*zrkapi_StreamWriter)(const char* data, int length, void* stream);
-/* The handler owns the event that it is given and releases it with zrkapi_Event_release. */
-typedef void (*zrkapi_EventHandler)(zrkapi_Event* event, zrkapi_Session* session, void* userData);
-typedef void (*zrkapi_ProviderEventHandler)(zrkapi_Event* event, zrkapi_ProviderSession* session, void* userData);
-typedef void (*zrkapi_LogCallback)(uint64_t threadId, int severity, zrkapi_Datetime timestamp, const char* category,
-                                   const char* message);
 
 #pragma GCC visibility push(default)
 
-/* errors */
+/* ---- Errors ---- */
+
+/* Bits 16 to 23 of a code are its class. */
+enum {
+    ZRKAPI_ERROR_UNKNOWN = 1,
+    ZRKAPI_ERROR_ILLEGAL_ACCESS = 3,
+    ZRKAPI_ERROR_INTERNAL_ERROR = 6,
+    ZRKAPI_ERROR_CODEC_FAILURE = 0xA,
+    ZRKAPI_ERROR_LOGON_LOOKUP_FAILED = 0x11,
+    ZRKAPI_ERROR_DS_LOOKUP_FAILED = 0x12,
+    ZRKAPI_ERROR_ILLEGAL_STATE = 0x10009,
+    ZRKAPI_ERROR_ILLEGAL_ARG = 0x20002,
+    ZRKAPI_ERROR_INVALID_SESSION = 0x20004,
+    ZRKAPI_ERROR_DUPLICATE_CORRELATIONID = 0x20005,
+    ZRKAPI_ERROR_RESOLVE_FAILED = 0x30007,
+    ZRKAPI_ERROR_CONNECT_FAILED = 0x30008,
+    ZRKAPI_ERROR_IO_ERROR = 0x3000E,
+    ZRKAPI_ERROR_INVALID_CONVERSION = 0x4000C,
+    ZRKAPI_ERROR_INDEX_OUT_OF_RANGE = 0x5000B,
+    ZRKAPI_ERROR_ITEM_NOT_FOUND = 0x6000D,
+    ZRKAPI_ERROR_CORRELATION_NOT_FOUND = 0x6000F,
+    ZRKAPI_ERROR_SERVICE_NOT_FOUND = 0x60010,
+    ZRKAPI_ERROR_DS_PROPERTY_NOT_FOUND = 0x60014,
+    ZRKAPI_ERROR_UNSUPPORTED_OPERATION = 0x80013
+};
+enum {
+    ZRKAPI_ERRORCLASS_MASK = 0xFF0000,
+    ZRKAPI_ERRORCLASS_GENERIC = 0,
+    ZRKAPI_ERRORCLASS_INVALID_STATE = 0x10000,
+    ZRKAPI_ERRORCLASS_INVALID_ARGUMENT = 0x20000,
+    ZRKAPI_ERRORCLASS_CONNECTION = 0x30000,
+    ZRKAPI_ERRORCLASS_CONVERSION = 0x40000,
+    ZRKAPI_ERRORCLASS_INDEX = 0x50000,
+    ZRKAPI_ERRORCLASS_NOT_FOUND = 0x60000,
+    ZRKAPI_ERRORCLASS_FIELD_NOT_FOUND = 0x70000,
+    ZRKAPI_ERRORCLASS_UNSUPPORTED = 0x80000
+};
+
+/* The text of the calling thread's last failure if that had this code, else the name of the code. A success in between
+ * changes nothing; the thread's next failure overwrites the text. */
 const char* zrkapi_getLastErrorDescription(int code);
+
+/* The same with the class of the code; the text is cut to 255 characters. */
+typedef struct {
+    int32_t errorClass;
+    char description[256];
+} zrkapi_ErrorInfo;
 int zrkapi_getErrorInfo(zrkapi_ErrorInfo* info, int code);
 
-/* identity references */
-int zrkapi_Identity_addRef(zrkapi_Identity* identity);
-void zrkapi_Identity_release(zrkapi_Identity* identity);
-int zrkapi_UserHandle_addRef(zrkapi_Identity* identity);
-void zrkapi_UserHandle_release(zrkapi_Identity* identity);
+/* ---- The library itself ---- */
 
-/* names */
+/* The version of the library that runs, which can be newer than this header. Any argument may be null. */
+void zrkapi_getVersionInfo(int* major, int* minor, int* patch, int* build);
+
+/* Seven hexadecimal digits that tell one build from another. */
+const char* zrkapi_getVersionIdentifier(void);
+
+/* Writes at most size bytes, with a NUL at the end, and returns the length of the whole text. It reads "Not supported":
+ * the library keeps no account of its memory. */
+int zrkapi_DiagnosticsUtil_memoryInfo(char* buffer, size_t size);
+
+/* ---- Names ----
+ * A name is a text that the library knows by one handle for the life of the process. Elements are found faster by a
+ * name than by a text, and equal names are equal pointers. */
+
+/* The name of a text, which is made if need be. The same text always gives the same handle. */
 zrkapi_Name* zrkapi_Name_create(const char* text);
+
+/* Does nothing: names stay. */
 void zrkapi_Name_destroy(zrkapi_Name* name);
+
+/* Returns the name itself. */
 zrkapi_Name* zrkapi_Name_duplicate(zrkapi_Name* name);
+
+/* 1 if the name has this text, else 0. */
 int zrkapi_Name_equalsStr(zrkapi_Name* name, const char* text);
+
+/* The text, which stays valid until the process ends, and its length. */
 const char* zrkapi_Name_string(zrkapi_Name* name);
 size_t zrkapi_Name_length(zrkapi_Name* name);
+
+/* The name of a text if there is one already, else null. */
 zrkapi_Name* zrkapi_Name_findName(const char* text);
 
-/* consumer session, subscription iterator */
-zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions* options, zrkapi_EventHandler handler,
-                                      zrkapi_EventDispatcher* dispatcher, void* userData);
-void zrkapi_Session_destroy(zrkapi_Session* session);
-int zrkapi_Session_start(zrkapi_Session* session);
-int zrkapi_Session_startAsync(zrkapi_Session* session);
-int zrkapi_Session_stop(zrkapi_Session* session);
-int zrkapi_Session_stopAsync(zrkapi_Session* session);
-int zrkapi_Session_nextEvent(zrkapi_Session* session, zrkapi_Event** event, unsigned int timeoutMs);
-int zrkapi_Session_tryNextEvent(zrkapi_Session* session, zrkapi_Event** event);
-int zrkapi_Session_subscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, zrkapi_Identity* identity,
-                             const char* label, int labelLength);
-int zrkapi_Session_resubscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, const char* label,
-                               int labelLength);
-int zrkapi_Session_resubscribeWithId(zrkapi_Session* session, zrkapi_SubscriptionList* list, int resubscriptionId,
-                                     const char* label, int labelLength);
-int zrkapi_Session_unsubscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, const char* label,
-                               int labelLength);
-int zrkapi_Session_cancel(zrkapi_Session* session, const zrkapi_CorrelationId* ids, size_t count, const char* label,
-                          int labelLength);
-int zrkapi_Session_sendRequest(zrkapi_Session* session, zrkapi_Request* request, zrkapi_CorrelationId* id,
-                               zrkapi_Identity* identity, zrkapi_EventQueue* queue, const char* label, int labelLength);
-int zrkapi_Session_sendRequestTemplate(zrkapi_Session* session, zrkapi_RequestTemplate* requestTemplate,
-                                       zrkapi_CorrelationId* id);
-int zrkapi_Session_createSnapshotRequestTemplate(zrkapi_RequestTemplate** requestTemplate, zrkapi_Session* session,
-                                                 const char* subscription, zrkapi_Identity* identity,
-                                                 zrkapi_CorrelationId* id);
-int zrkapi_Session_setStatusCorrelationId(zrkapi_Session* session, zrkapi_Service* service, zrkapi_Identity* identity,
-                                          const zrkapi_CorrelationId* id);
-zrkapi_AbstractSession* zrkapi_Session_getAbstractSession(zrkapi_Session* session);
-int zrkapi_Session_openService(zrkapi_Session* session, const char* serviceName);
-int zrkapi_Session_openServiceAsync(zrkapi_Session* session, const char* serviceName, zrkapi_CorrelationId* id);
-int zrkapi_Session_generateToken(zrkapi_Session* session, zrkapi_CorrelationId* id, zrkapi_EventQueue* queue);
-int zrkapi_Session_getService(zrkapi_Session* session, zrkapi_Service** service, const char* serviceName);
-int zrkapi_Session_sendAuthorizationRequest(zrkapi_Session* session, zrkapi_Request* request, zrkapi_Identity* identity,
-                                            zrkapi_CorrelationId* id, zrkapi_EventQueue* queue, const char* label,
-                                            int labelLength);
-zrkapi_Identity* zrkapi_Session_createIdentity(zrkapi_Session* session);
-zrkapi_Identity* zrkapi_Session_createUserHandle(zrkapi_Session* session);
-zrkapi_SubscriptionItr* zrkapi_SubscriptionItr_create(zrkapi_Session* session);
-void zrkapi_SubscriptionItr_destroy(zrkapi_SubscriptionItr* iterator);
-int zrkapi_SubscriptionItr_next(zrkapi_SubscriptionItr* iterator, const char** subscription, zrkapi_CorrelationId* id,
-                                int* status);
-int zrkapi_SubscriptionItr_isValid(zrkapi_SubscriptionItr* iterator);
+/* ---- Correlation ids ----
+ * A program gives one to every request and subscription; the messages that belong to it carry the same id. It may hold
+ * a number or a pointer. Zero the whole record, then set the type and the value:
+ *
+ *     zrkapi_CorrelationId id = {0};
+ *     id.valueType = ZRKAPI_CORRELATION_INT;
+ *     id.value.intValue = 42;
+ *
+ * An id that is left UNSET is filled by the function that takes it, with a number that no other id of the process has;
+ * its type is then AUTOGEN. Programs can't make ids of that type themselves, nor use one for a second request. Two ids
+ * are the same when their types, their class ids and their number or pointer are. */
+enum {
+    ZRKAPI_CORRELATION_UNSET = 0,
+    ZRKAPI_CORRELATION_INT = 1,
+    ZRKAPI_CORRELATION_POINTER = 2,
+    ZRKAPI_CORRELATION_AUTOGEN = 3
+};
 
-/* abstract session, identity */
-int zrkapi_AbstractSession_cancel(zrkapi_AbstractSession* session, const zrkapi_CorrelationId* ids, size_t count,
-                                  const char* label, int labelLength);
-int zrkapi_AbstractSession_openService(zrkapi_AbstractSession* session, const char* serviceName);
-int zrkapi_AbstractSession_openServiceAsync(zrkapi_AbstractSession* session, const char* serviceName,
-                                            zrkapi_CorrelationId* id);
-int zrkapi_AbstractSession_getService(zrkapi_AbstractSession* session, zrkapi_Service** service,
-                                      const char* serviceName);
-int zrkapi_AbstractSession_sendAuthorizationRequest(zrkapi_AbstractSession* session, zrkapi_Request* request,
-                                                    zrkapi_Identity* identity, zrkapi_CorrelationId* id,
-                                                    zrkapi_EventQueue* queue, const char* label, int labelLength);
-int zrkapi_AbstractSession_generateToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id,
-                                         zrkapi_EventQueue* queue);
-int zrkapi_AbstractSession_generateManualToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id,
-                                               const char* userId, const char* ipAddress, zrkapi_EventQueue* queue);
-zrkapi_Identity* zrkapi_AbstractSession_createIdentity(zrkapi_AbstractSession* session);
-int zrkapi_Identity_hasEntitlements(zrkapi_Identity* identity, zrkapi_Service* service, zrkapi_Element* entitlements,
-                                    const int* ids, size_t count, int* failedIds, int* failedCount);
-int zrkapi_Identity_isAuthorized(zrkapi_Identity* identity, zrkapi_Service* service);
-int zrkapi_Identity_getSeatType(zrkapi_Identity* identity, int* seatType);
-int zrkapi_UserHandle_hasEntitlements(zrkapi_Identity* identity, zrkapi_Service* service, zrkapi_Element* entitlements,
-                                      const int* ids, size_t count, int* failedIds, int* failedCount);
+/* A pointer may have a manager that keeps alive what it points to. The library calls it with ZRKAPI_POINTER_COPY after
+ * it has copied the source to the target, and with ZRKAPI_POINTER_DESTROY, and no source, before such a copy goes: once
+ * for every copy, on any thread. Ids that functions hand out are plain copies, and the manager isn't called for them.
+ */
+enum { ZRKAPI_POINTER_COPY = 1, ZRKAPI_POINTER_DESTROY = -1 };
+typedef struct zrkapi_ManagedPointer zrkapi_ManagedPointer;
+typedef int (*zrkapi_PointerManager)(zrkapi_ManagedPointer* target, const zrkapi_ManagedPointer* source, int operation);
+struct zrkapi_ManagedPointer {
+    void* pointer;
+    union {
+        int intValue;
+        void* pointerValue;
+    } userData[4]; /* for the manager */
+    zrkapi_PointerManager manager;
+};
+typedef struct {
+    uint32_t size : 8, valueType : 4, classId : 16, reserved : 4; /* the class id is the program's own */
+    union {
+        uint64_t intValue;
+        zrkapi_ManagedPointer pointerValue;
+    } value;
+} zrkapi_CorrelationId;
 
-/* version, clock, date-time */
-void zrkapi_getVersionInfo(int* major, int* minor, int* patch, int* build);
-const char* zrkapi_getVersionIdentifier(void);
-int zrkapi_DiagnosticsUtil_memoryInfo(char* buffer, size_t size);
-int zrkapi_HighResolutionClock_now(zrkapi_TimePoint* now);
-long long zrkapi_TimePointUtil_nanosecondsBetween(const zrkapi_TimePoint* start, const zrkapi_TimePoint* end);
+/* ---- Dates and times ---- */
+
+/* Which members are set. */
+enum {
+    ZRKAPI_DATETIME_YEAR = 0x01,
+    ZRKAPI_DATETIME_MONTH = 0x02,
+    ZRKAPI_DATETIME_DAY = 0x04,
+    ZRKAPI_DATETIME_OFFSET = 0x08,
+    ZRKAPI_DATETIME_HOURS = 0x10,
+    ZRKAPI_DATETIME_MINUTES = 0x20,
+    ZRKAPI_DATETIME_SECONDS = 0x40,
+    ZRKAPI_DATETIME_FRACTION = 0x80, /* milliseconds and picoseconds */
+    ZRKAPI_DATETIME_DATE = 0x07,
+    ZRKAPI_DATETIME_TIME = 0x70
+};
+typedef struct {
+    uint8_t parts, hours, minutes, seconds;
+    uint16_t milliseconds;
+    uint8_t month, day;
+    uint16_t year;
+    int16_t offset; /* minutes east of UTC */
+} zrkapi_Datetime;
+typedef struct {
+    zrkapi_Datetime datetime;
+    uint32_t picoseconds; /* below the milliseconds */
+} zrkapi_HighPrecisionDatetime;
+typedef struct {
+    int64_t nanosecondsSinceEpoch; /* 1970-01-01T00:00:00 UTC */
+} zrkapi_TimePoint;
+
+/* Negative, 0 or positive, as the first value is earlier, equal or later. Only values that have the same parts compare
+ * as times. */
 int zrkapi_Datetime_compare(zrkapi_Datetime lhs, zrkapi_Datetime rhs);
 int zrkapi_HighPrecisionDatetime_compare(const zrkapi_HighPrecisionDatetime* lhs,
                                          const zrkapi_HighPrecisionDatetime* rhs);
-int zrkapi_HighPrecisionDatetime_fromTimePoint(zrkapi_HighPrecisionDatetime* value, const zrkapi_TimePoint* time,
-                                               short offsetMinutes);
+
+/* Writes the parts that are set, such as 2013-05-07T14:03:09.250+01:30. */
 int zrkapi_Datetime_print(const zrkapi_Datetime* value, zrkapi_StreamWriter writer, void* stream, int level,
                           int spacesPerLevel);
 int zrkapi_HighPrecisionDatetime_print(const zrkapi_HighPrecisionDatetime* value, zrkapi_StreamWriter writer,
                                        void* stream, int level, int spacesPerLevel);
 
-/* session options */
+/* Sets all parts to the time in UTC. The offset is stored beside them and doesn't shift them. */
+int zrkapi_HighPrecisionDatetime_fromTimePoint(zrkapi_HighPrecisionDatetime* value, const zrkapi_TimePoint* time,
+                                               short offsetMinutes);
+
+/* The time of the system's clock. */
+int zrkapi_HighResolutionClock_now(zrkapi_TimePoint* now);
+
+/* The end minus the start. */
+long long zrkapi_TimePointUtil_nanosecondsBetween(const zrkapi_TimePoint* start, const zrkapi_TimePoint* end);
+
+/* ---- Session options ----
+ * What a program chooses for its sessions. A session copies them when it is created; later changes don't reach it.
+ * Setters refuse a value outside its limits with ZRKAPI_ERROR_ILLEGAL_ARG. Flags are 1 or 0, times in milliseconds. */
+
+/* All options at the defaults given below. */
 zrkapi_SessionOptions* zrkapi_SessionOptions_create(void);
+
+/* A copy of the options; null for null. */
 zrkapi_SessionOptions* zrkapi_SessionOptions_duplicate(const zrkapi_SessionOptions* options);
+
 void zrkapi_SessionOptions_destroy(zrkapi_SessionOptions* options);
+
+/* Makes the destination equal to the source. */
 void zrkapi_SessionOptions_copy(zrkapi_SessionOptions* destination, const zrkapi_SessionOptions* source);
+
+/* Writes every option. No password is shown. */
 int zrkapi_SessionOptions_print(const zrkapi_SessionOptions* options, zrkapi_StreamWriter writer, void* stream,
                                 int level, int spacesPerLevel);
+
+/* The servers to connect to, the most wanted one first. At first there is only 127.0.0.1, port 8194, which these two
+ * change. */
 int zrkapi_SessionOptions_setServerHost(zrkapi_SessionOptions* options, const char* host);
 int zrkapi_SessionOptions_setServerPort(zrkapi_SessionOptions* options, unsigned short port);
-int zrkapi_SessionOptions_setServerAddress(zrkapi_SessionOptions* options, const char* host, unsigned short port,
-                                           size_t index);
-int zrkapi_SessionOptions_removeServerAddress(zrkapi_SessionOptions* options, size_t index);
-int zrkapi_SessionOptions_setConnectTimeout(zrkapi_SessionOptions* options, unsigned int timeoutMs);
-int zrkapi_SessionOptions_setDefaultServices(zrkapi_SessionOptions* options, const char* services);
-int zrkapi_SessionOptions_setDefaultSubscriptionService(zrkapi_SessionOptions* options, const char* service);
-void zrkapi_SessionOptions_setDefaultTopicPrefix(zrkapi_SessionOptions* options, const char* prefix);
-void zrkapi_SessionOptions_setAllowMultipleCorrelatorsPerMsg(zrkapi_SessionOptions* options, int flag);
-void zrkapi_SessionOptions_setClientMode(zrkapi_SessionOptions* options, int mode);
-void zrkapi_SessionOptions_setMaxPendingRequests(zrkapi_SessionOptions* options, int count);
-void zrkapi_SessionOptions_setAutoRestartOnDisconnection(zrkapi_SessionOptions* options, int flag);
-void zrkapi_SessionOptions_setAuthenticationOptions(zrkapi_SessionOptions* options, const char* text);
-void zrkapi_SessionOptions_setNumStartAttempts(zrkapi_SessionOptions* options, int count);
-void zrkapi_SessionOptions_setMaxEventQueueSize(zrkapi_SessionOptions* options, size_t size);
-int zrkapi_SessionOptions_setSlowConsumerWarningHiWaterMark(zrkapi_SessionOptions* options, float fraction);
-int zrkapi_SessionOptions_setSlowConsumerWarningLoWaterMark(zrkapi_SessionOptions* options, float fraction);
-int zrkapi_SessionOptions_setDefaultKeepAliveInactivityTime(zrkapi_SessionOptions* options, int ms);
-int zrkapi_SessionOptions_setDefaultKeepAliveResponseTimeout(zrkapi_SessionOptions* options, int ms);
-int zrkapi_SessionOptions_setKeepAliveEnabled(zrkapi_SessionOptions* options, int flag);
-void zrkapi_SessionOptions_setRecordSubscriptionDataReceiveTimes(zrkapi_SessionOptions* options, int flag);
-int zrkapi_SessionOptions_setServiceCheckTimeout(zrkapi_SessionOptions* options, int ms);
-int zrkapi_SessionOptions_setServiceDownloadTimeout(zrkapi_SessionOptions* options, int ms);
-int zrkapi_SessionOptions_setFlushPublishedEventsTimeout(zrkapi_SessionOptions* options, int ms);
-void zrkapi_SessionOptions_setTlsOptions(zrkapi_SessionOptions* options, const zrkapi_TlsOptions* tlsOptions);
 const char* zrkapi_SessionOptions_serverHost(zrkapi_SessionOptions* options);
 int zrkapi_SessionOptions_serverPort(zrkapi_SessionOptions* options);
+
+/* Replaces the server at an index, or adds one when the index is the number of servers. Any higher index is
+ * ZRKAPI_ERROR_INDEX_OUT_OF_RANGE. */
+int zrkapi_SessionOptions_setServerAddress(zrkapi_SessionOptions* options, const char* host, unsigned short port,
+                                           size_t index);
+
+/* Later servers move up. The first one can't be removed. */
+int zrkapi_SessionOptions_removeServerAddress(zrkapi_SessionOptions* options, size_t index);
+
 int zrkapi_SessionOptions_numServerAddresses(zrkapi_SessionOptions* options);
 int zrkapi_SessionOptions_getServerAddress(zrkapi_SessionOptions* options, const char** host, unsigned short* port,
                                            size_t index);
+
+/* Uses TLS with a copy of these options. Without TLS options connections are plain TCP. */
+void zrkapi_SessionOptions_setTlsOptions(zrkapi_SessionOptions* options, const zrkapi_TlsOptions* tlsOptions);
+
+/* How long connecting to a server may take: 1 to 120000 ms, default 5000. */
+int zrkapi_SessionOptions_setConnectTimeout(zrkapi_SessionOptions* options, unsigned int timeoutMs);
 int zrkapi_SessionOptions_connectTimeout(zrkapi_SessionOptions* options);
-const char* zrkapi_SessionOptions_defaultServices(zrkapi_SessionOptions* options);
-const char* zrkapi_SessionOptions_defaultSubscriptionService(zrkapi_SessionOptions* options);
-const char* zrkapi_SessionOptions_defaultTopicPrefix(zrkapi_SessionOptions* options);
-int zrkapi_SessionOptions_allowMultipleCorrelatorsPerMsg(zrkapi_SessionOptions* options);
-int zrkapi_SessionOptions_clientMode(zrkapi_SessionOptions* options);
-int zrkapi_SessionOptions_maxPendingRequests(zrkapi_SessionOptions* options);
+
+/* Whether to connect again after a connection failed or was lost; default 0. */
+void zrkapi_SessionOptions_setAutoRestartOnDisconnection(zrkapi_SessionOptions* options, int flag);
 int zrkapi_SessionOptions_autoRestartOnDisconnection(zrkapi_SessionOptions* options);
-const char* zrkapi_SessionOptions_authenticationOptions(zrkapi_SessionOptions* options);
+
+/* After how many failures in a row a server is given up, where connections are made again; default 1. A negative number
+ * counts as 1. */
+void zrkapi_SessionOptions_setNumStartAttempts(zrkapi_SessionOptions* options, int count);
 int zrkapi_SessionOptions_numStartAttempts(zrkapi_SessionOptions* options);
-size_t zrkapi_SessionOptions_maxEventQueueSize(zrkapi_SessionOptions* options);
-float zrkapi_SessionOptions_slowConsumerWarningHiWaterMark(zrkapi_SessionOptions* options);
-float zrkapi_SessionOptions_slowConsumerWarningLoWaterMark(zrkapi_SessionOptions* options);
-int zrkapi_SessionOptions_defaultKeepAliveInactivityTime(zrkapi_SessionOptions* options);
-int zrkapi_SessionOptions_defaultKeepAliveResponseTimeout(zrkapi_SessionOptions* options);
+
+/* Whether to probe silent connections; default 1. After the inactivity time, at least 250 ms and by default 20000, a
+ * probe is sent; the connection is lost when nothing has come back within the response time-out, above 0 and by default
+ * 5000 ms. */
+int zrkapi_SessionOptions_setKeepAliveEnabled(zrkapi_SessionOptions* options, int flag);
 int zrkapi_SessionOptions_keepAliveEnabled(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_setDefaultKeepAliveInactivityTime(zrkapi_SessionOptions* options, int ms);
+int zrkapi_SessionOptions_defaultKeepAliveInactivityTime(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_setDefaultKeepAliveResponseTimeout(zrkapi_SessionOptions* options, int ms);
+int zrkapi_SessionOptions_defaultKeepAliveResponseTimeout(zrkapi_SessionOptions* options);
+
+/* 0, the default, or 1 for a terminal on this machine, of which only the first server address counts. The getter leaves
+ * out the bit 16, an old compatibility flag. */
+void zrkapi_SessionOptions_setClientMode(zrkapi_SessionOptions* options, int mode);
+int zrkapi_SessionOptions_clientMode(zrkapi_SessionOptions* options);
+
+/* How the session says who it is, as "Key=value;Key=value"; default empty. Null empties it. */
+void zrkapi_SessionOptions_setAuthenticationOptions(zrkapi_SessionOptions* options, const char* text);
+const char* zrkapi_SessionOptions_authenticationOptions(zrkapi_SessionOptions* options);
+
+/* The service of subscriptions that name none, as "//namespace/service" of letters, digits and "-_."; default
+ * "//zrk/mktdata". */
+int zrkapi_SessionOptions_setDefaultSubscriptionService(zrkapi_SessionOptions* options, const char* service);
+const char* zrkapi_SessionOptions_defaultSubscriptionService(zrkapi_SessionOptions* options);
+
+/* What stands before a topic that doesn't begin with a slash; default "/ticker/". Slashes that are missing at either
+ * end are added; null makes it "/". */
+void zrkapi_SessionOptions_setDefaultTopicPrefix(zrkapi_SessionOptions* options, const char* prefix);
+const char* zrkapi_SessionOptions_defaultTopicPrefix(zrkapi_SessionOptions* options);
+
+/* A list of services, default "//zrk/mktdata;//zrk/refdata", kept for the program's own use: sessions don't read it. */
+int zrkapi_SessionOptions_setDefaultServices(zrkapi_SessionOptions* options, const char* services);
+const char* zrkapi_SessionOptions_defaultServices(zrkapi_SessionOptions* options);
+
+/* Whether a message that serves several subscriptions comes once, with all their correlation ids, or once for each;
+ * default 0, once for each. */
+void zrkapi_SessionOptions_setAllowMultipleCorrelatorsPerMsg(zrkapi_SessionOptions* options, int flag);
+int zrkapi_SessionOptions_allowMultipleCorrelatorsPerMsg(zrkapi_SessionOptions* options);
+
+/* Whether subscription data carries the time at which it arrived, for zrkapi_Message_timeReceived; default 0. */
+void zrkapi_SessionOptions_setRecordSubscriptionDataReceiveTimes(zrkapi_SessionOptions* options, int flag);
 int zrkapi_SessionOptions_recordSubscriptionDataReceiveTimes(zrkapi_SessionOptions* options);
+
+/* How many requests may wait for their responses on one connection; default 1024. */
+void zrkapi_SessionOptions_setMaxPendingRequests(zrkapi_SessionOptions* options, int count);
+int zrkapi_SessionOptions_maxPendingRequests(zrkapi_SessionOptions* options);
+
+/* How many events may wait for the program; default 10000. When there are more, subscription data is dropped, and an
+ * event says how much. */
+void zrkapi_SessionOptions_setMaxEventQueueSize(zrkapi_SessionOptions* options, size_t size);
+size_t zrkapi_SessionOptions_maxEventQueueSize(zrkapi_SessionOptions* options);
+
+/* How full that queue is, as a fraction of its size, when an event warns of a slow consumer, and when another one takes
+ * the warning back. The high mark is above 0 and at most 1, default 0.75; the low mark at least 0 and below 1, default
+ * 0.5. Whether they fit together is checked when a session starts. */
+int zrkapi_SessionOptions_setSlowConsumerWarningHiWaterMark(zrkapi_SessionOptions* options, float fraction);
+float zrkapi_SessionOptions_slowConsumerWarningHiWaterMark(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_setSlowConsumerWarningLoWaterMark(zrkapi_SessionOptions* options, float fraction);
+float zrkapi_SessionOptions_slowConsumerWarningLoWaterMark(zrkapi_SessionOptions* options);
+
+/* How long to wait for the network when a service is looked up, default 60000 ms, and when its schema is downloaded,
+ * default 120000 ms. Both above 0. */
+int zrkapi_SessionOptions_setServiceCheckTimeout(zrkapi_SessionOptions* options, int ms);
 int zrkapi_SessionOptions_serviceCheckTimeout(zrkapi_SessionOptions* options);
+int zrkapi_SessionOptions_setServiceDownloadTimeout(zrkapi_SessionOptions* options, int ms);
 int zrkapi_SessionOptions_serviceDownloadTimeout(zrkapi_SessionOptions* options);
+
+/* How long a provider's stop may wait until published events have been sent: at least 0, default 2000 ms. */
+int zrkapi_SessionOptions_setFlushPublishedEventsTimeout(zrkapi_SessionOptions* options, int ms);
 int zrkapi_SessionOptions_flushPublishedEventsTimeout(zrkapi_SessionOptions* options);
 
-/* events, message iterators, event queues */
+/* ---- TLS options ----
+ * The certificate and key of the client, and the certificates that it trusts. */
+
+/* Without any certificates. */
+zrkapi_TlsOptions* zrkapi_TlsOptions_create(void);
+
+/* The files are read when a session starts. The password opens the credentials; it is never printed or logged. */
+zrkapi_TlsOptions* zrkapi_TlsOptions_createFromFiles(const char* credentialsFile, const char* credentialsPassword,
+                                                     const char* trustedCertificatesFile);
+
+/* The same from memory, which is copied. */
+zrkapi_TlsOptions* zrkapi_TlsOptions_createFromBlobs(const char* credentials, int credentialsLength,
+                                                     const char* credentialsPassword, const char* trustedCertificates,
+                                                     int trustedCertificatesLength);
+
+/* A copy of the options. */
+zrkapi_TlsOptions* zrkapi_TlsOptions_duplicate(const zrkapi_TlsOptions* options);
+
+/* Makes the destination equal to the source. */
+void zrkapi_TlsOptions_copy(zrkapi_TlsOptions* destination, const zrkapi_TlsOptions* source);
+
+void zrkapi_TlsOptions_destroy(zrkapi_TlsOptions* options);
+
+/* How long the TLS handshake may take, default 10000 ms, and fetching a list of revoked certificates, default 20000 ms.
+ * 0 or less sets the default. */
+void zrkapi_TlsOptions_setTlsHandshakeTimeoutMs(zrkapi_TlsOptions* options, int ms);
+void zrkapi_TlsOptions_setCrlFetchTimeoutMs(zrkapi_TlsOptions* options, int ms);
+
+/* ---- Events ----
+ * An event carries messages of one kind, in their order. */
+enum {
+    ZRKAPI_EVENTTYPE_ADMIN = 1,
+    ZRKAPI_EVENTTYPE_SESSION_STATUS = 2,
+    ZRKAPI_EVENTTYPE_SUBSCRIPTION_STATUS = 3,
+    ZRKAPI_EVENTTYPE_REQUEST_STATUS = 4,
+    ZRKAPI_EVENTTYPE_RESPONSE = 5,
+    ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE = 6, /* more will follow */
+    ZRKAPI_EVENTTYPE_SUBSCRIPTION_DATA = 8,
+    ZRKAPI_EVENTTYPE_SERVICE_STATUS = 9,
+    ZRKAPI_EVENTTYPE_TIMEOUT = 10, /* nothing came in time; carries no message */
+    ZRKAPI_EVENTTYPE_AUTHORIZATION_STATUS = 11,
+    ZRKAPI_EVENTTYPE_RESOLUTION_STATUS = 12,
+    ZRKAPI_EVENTTYPE_TOPIC_STATUS = 13,
+    ZRKAPI_EVENTTYPE_TOKEN_STATUS = 14,
+    ZRKAPI_EVENTTYPE_REQUEST = 15
+};
+
+/* One of the above. */
 int zrkapi_Event_eventType(zrkapi_Event* event);
+
+/* Takes and gives back a reference. An event goes with its last reference, and its messages with it. */
 int zrkapi_Event_addRef(zrkapi_Event* event);
 int zrkapi_Event_release(zrkapi_Event* event);
+
+/* Walks over the messages. The iterator keeps the event. */
 zrkapi_MessageIterator* zrkapi_MessageIterator_create(zrkapi_Event* event);
 void zrkapi_MessageIterator_destroy(zrkapi_MessageIterator* iterator);
+
+/* 0 with the next message, or -1 with null at the end. The message is valid until the next call, unless the caller
+ * takes a reference with zrkapi_Message_addRef. */
 int zrkapi_MessageIterator_next(zrkapi_MessageIterator* iterator, zrkapi_Message** message);
+
+/* ---- Event queues ----
+ * A program can name a queue of its own in a request, and wait for the events of that request alone. */
 zrkapi_EventQueue* zrkapi_EventQueue_create(void);
+
+/* Requests that still name the queue are cancelled. */
 int zrkapi_EventQueue_destroy(zrkapi_EventQueue* queue);
+
+/* The next event, which the caller releases. Waits at most so many milliseconds, then returns an event of type
+ * ZRKAPI_EVENTTYPE_TIMEOUT; 0 waits without limit, a negative time not at all. */
 zrkapi_Event* zrkapi_EventQueue_nextEvent(zrkapi_EventQueue* queue, int timeoutMs);
+
+/* 0 with an event, which the caller releases; 1 when there is none. */
 int zrkapi_EventQueue_tryNextEvent(zrkapi_EventQueue* queue, zrkapi_Event** event);
+
+/* Drops the events in the queue, and cancels the requests that name it. */
 int zrkapi_EventQueue_purge(zrkapi_EventQueue* queue);
 
-/* event dispatcher */
+/* ---- Event dispatchers ----
+ * The threads that call event handlers. A session without a dispatcher has one thread of its own; a dispatcher gives it
+ * more, or lets several sessions share a few. */
+
+/* With at most so many threads, and at least one. They come as they are needed, and go after 10 s without work. */
 zrkapi_EventDispatcher* zrkapi_EventDispatcher_create(size_t numThreads);
+
+/* Sessions keep the dispatcher for as long as they need it. */
 void zrkapi_EventDispatcher_destroy(zrkapi_EventDispatcher* dispatcher);
+
+/* A dispatcher must be started before its sessions are. */
 int zrkapi_EventDispatcher_start(zrkapi_EventDispatcher* dispatcher);
+
+/* 1 when it wasn't started; ZRKAPI_ERROR_ILLEGAL_STATE on one of its own threads. */
 int zrkapi_EventDispatcher_stop(zrkapi_EventDispatcher* dispatcher);
+
+/* Does nothing: the dispatcher's threads do it. */
 int zrkapi_EventDispatcher_dispatchEvents(zrkapi_EventDispatcher* dispatcher);
 
-/* messages */
+/* ---- Sessions ----
+ * A session goes through its life once: created, started, stopped. The first events tell of connections, until a
+ * message "SessionStarted" or "SessionStartupFailure" comes; the last one carries "SessionTerminated" or the failure.
+ * Functions that need the network return ZRKAPI_ERROR_ILLEGAL_STATE unless the session is started.
+ *
+ * An id under which something is open already is refused with ZRKAPI_ERROR_DUPLICATE_CORRELATIONID. An identity says on
+ * whose behalf a call is made, and may be null. Events go to the queue that is named, or to the session's own for null.
+ * A label is a text for the network's own records; null and 0 for none. */
+
+/* Runs on a thread of the dispatcher, one event of a session at a time. The handler owns the event and releases it. */
+typedef void (*zrkapi_EventHandler)(zrkapi_Event* event, zrkapi_Session* session, void* userData);
+
+/* Null options are the defaults. Without a handler the program reads the events with zrkapi_Session_nextEvent; the
+ * dispatcher and the user data are for the handler, and may be null. Null on failure. */
+zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions* options, zrkapi_EventHandler handler,
+                                      zrkapi_EventDispatcher* dispatcher, void* userData);
+
+/* Stops the session like zrkapi_Session_stop. */
+void zrkapi_Session_destroy(zrkapi_Session* session);
+
+/* Returns when the session is started or has failed; then the code says why. The other form returns at once, and an
+ * event tells the outcome. */
+int zrkapi_Session_start(zrkapi_Session* session);
+int zrkapi_Session_startAsync(zrkapi_Session* session);
+
+/* Returns when a handler has been given the last event. That can't be waited for in the session's own handler: there,
+ * use the other form, which returns at once. */
+int zrkapi_Session_stop(zrkapi_Session* session);
+int zrkapi_Session_stopAsync(zrkapi_Session* session);
+
+/* The next event, which the caller releases. Waits at most so many milliseconds, then gives an event of type
+ * ZRKAPI_EVENTTYPE_TIMEOUT; 0 waits without limit. ZRKAPI_ERROR_ILLEGAL_STATE, with null, in a session with a handler.
+ */
+int zrkapi_Session_nextEvent(zrkapi_Session* session, zrkapi_Event** event, unsigned int timeoutMs);
+
+/* 0 with an event, which the caller releases; 1 when there is none; -1 in a session with a handler. */
+int zrkapi_Session_tryNextEvent(zrkapi_Session* session, zrkapi_Event** event);
+
+/* Subscribes to every entry of the list. The services are opened if need be. What becomes of each subscription is told
+ * by events. */
+int zrkapi_Session_subscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, zrkapi_Identity* identity,
+                             const char* label, int labelLength);
+
+/* Changes the subscriptions that have the ids of the list to its strings, without a gap. The resubscription id comes
+ * back in the messages about it. */
+int zrkapi_Session_resubscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, const char* label,
+                               int labelLength);
+int zrkapi_Session_resubscribeWithId(zrkapi_Session* session, zrkapi_SubscriptionList* list, int resubscriptionId,
+                                     const char* label, int labelLength);
+
+/* Ends the subscriptions that have the ids of the list. Events that wait already still come. The label isn't used. */
+int zrkapi_Session_unsubscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, const char* label,
+                               int labelLength);
+
+/* Ends whatever is open under these ids, requests and subscriptions alike; unknown ids are skipped. The label isn't
+ * used. */
+int zrkapi_Session_cancel(zrkapi_Session* session, const zrkapi_CorrelationId* ids, size_t count, const char* label,
+                          int labelLength);
+
+/* Sends a request, which stays the caller's and may be sent again. The answer is any number of events of type
+ * ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE and one ZRKAPI_EVENTTYPE_RESPONSE, or a ZRKAPI_EVENTTYPE_REQUEST_STATUS. */
+int zrkapi_Session_sendRequest(zrkapi_Session* session, zrkapi_Request* request, zrkapi_CorrelationId* id,
+                               zrkapi_Identity* identity, zrkapi_EventQueue* queue, const char* label, int labelLength);
+
+/* A template asks for the present state of a topic, again and again, without the cost of subscribing each time. The id
+ * of the template is that of the events about its own state; each sending has another. The caller releases the
+ * template.
+ */
+int zrkapi_Session_createSnapshotRequestTemplate(zrkapi_RequestTemplate** requestTemplate, zrkapi_Session* session,
+                                                 const char* subscription, zrkapi_Identity* identity,
+                                                 zrkapi_CorrelationId* id);
+int zrkapi_Session_sendRequestTemplate(zrkapi_Session* session, zrkapi_RequestTemplate* requestTemplate,
+                                       zrkapi_CorrelationId* id);
+
+/* Subscribes, under this id, to news about the state of a service. */
+int zrkapi_Session_setStatusCorrelationId(zrkapi_Session* session, zrkapi_Service* service, zrkapi_Identity* identity,
+                                          const zrkapi_CorrelationId* id);
+
+/* The session as the functions below take it. No reference is added. */
+zrkapi_AbstractSession* zrkapi_Session_getAbstractSession(zrkapi_Session* session);
+
+/* Consumer and provider sessions have these in common; those of a zrkapi_Session are the same under another name. */
+
+/* Ends whatever is open under these ids, like zrkapi_Session_cancel. */
+int zrkapi_AbstractSession_cancel(zrkapi_AbstractSession* session, const zrkapi_CorrelationId* ids, size_t count,
+                                  const char* label, int labelLength);
+
+/* Makes a service, such as "//zrk/refdata", ready for use. The first form returns when that is done or has failed, the
+ * other one at once, and an event tells the outcome. */
+int zrkapi_AbstractSession_openService(zrkapi_AbstractSession* session, const char* serviceName);
+int zrkapi_Session_openService(zrkapi_Session* session, const char* serviceName);
+int zrkapi_AbstractSession_openServiceAsync(zrkapi_AbstractSession* session, const char* serviceName,
+                                            zrkapi_CorrelationId* id);
+int zrkapi_Session_openServiceAsync(zrkapi_Session* session, const char* serviceName, zrkapi_CorrelationId* id);
+
+/* A service that is open, which stays valid while the session does. Otherwise ZRKAPI_ERROR_SERVICE_NOT_FOUND, and the
+ * output is null. */
+int zrkapi_AbstractSession_getService(zrkapi_AbstractSession* session, zrkapi_Service** service,
+                                      const char* serviceName);
+int zrkapi_Session_getService(zrkapi_Session* session, zrkapi_Service** service, const char* serviceName);
+
+/* Asks the network to authorize the identity, as the request says. Events tell the outcome, and later changes. The
+ * label isn't used. */
+int zrkapi_AbstractSession_sendAuthorizationRequest(zrkapi_AbstractSession* session, zrkapi_Request* request,
+                                                    zrkapi_Identity* identity, zrkapi_CorrelationId* id,
+                                                    zrkapi_EventQueue* queue, const char* label, int labelLength);
+int zrkapi_Session_sendAuthorizationRequest(zrkapi_Session* session, zrkapi_Request* request, zrkapi_Identity* identity,
+                                            zrkapi_CorrelationId* id, zrkapi_EventQueue* queue, const char* label,
+                                            int labelLength);
+
+/* Asks for a token to put into an authorization request; an event brings it. It is made for the user that the session's
+ * authentication options name, or for the user and IP address that are given. */
+int zrkapi_AbstractSession_generateToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id,
+                                         zrkapi_EventQueue* queue);
+int zrkapi_Session_generateToken(zrkapi_Session* session, zrkapi_CorrelationId* id, zrkapi_EventQueue* queue);
+int zrkapi_AbstractSession_generateManualToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id,
+                                               const char* userId, const char* ipAddress, zrkapi_EventQueue* queue);
+
+/* A new identity, to be authorized, which the caller releases. The session may be null. */
+zrkapi_Identity* zrkapi_AbstractSession_createIdentity(zrkapi_AbstractSession* session);
+zrkapi_Identity* zrkapi_Session_createIdentity(zrkapi_Session* session);
+zrkapi_Identity* zrkapi_Session_createUserHandle(zrkapi_Session* session);
+
+/* ---- Identities ----
+ * A user or application, and what it may use. The functions named zrkapi_UserHandle_ are the same under an older name.
+ */
+
+/* Takes a reference and returns their number, and gives one back. */
+int zrkapi_Identity_addRef(zrkapi_Identity* identity);
+int zrkapi_UserHandle_addRef(zrkapi_Identity* identity);
+void zrkapi_Identity_release(zrkapi_Identity* identity);
+void zrkapi_UserHandle_release(zrkapi_Identity* identity);
+
+/* 1 if the identity may use the service, else 0. */
+int zrkapi_Identity_isAuthorized(zrkapi_Identity* identity, zrkapi_Service* service);
+
+/* 1 if the identity may use the service and has all the entitlements, else 0. They are given as an array of ids, or as
+ * an element of type INT32, which then counts alone. Those that are missing are written to failedIds, if that isn't
+ * null; failedCount holds its room before the call, and how many were written after it. */
+int zrkapi_Identity_hasEntitlements(zrkapi_Identity* identity, zrkapi_Service* service, zrkapi_Element* entitlements,
+                                    const int* ids, size_t count, int* failedIds, int* failedCount);
+int zrkapi_UserHandle_hasEntitlements(zrkapi_Identity* identity, zrkapi_Service* service, zrkapi_Element* entitlements,
+                                      const int* ids, size_t count, int* failedIds, int* failedCount);
+
+/* The kind of seat that the identity was authorized for: 0, 1, or none. */
+enum { ZRKAPI_SEATTYPE_NONE = -1 };
+int zrkapi_Identity_getSeatType(zrkapi_Identity* identity, int* seatType);
+
+/* ---- Subscription lists ----
+ * What to subscribe to: each entry has a string and a correlation id. The string is a topic alone, a topic that begins
+ * with a slash and so has its own prefix, or "//namespace/service/topic"; the session's options complete the first two.
+ * Sessions copy what they need from a list. */
+zrkapi_SubscriptionList* zrkapi_SubscriptionList_create(void);
+void zrkapi_SubscriptionList_destroy(zrkapi_SubscriptionList* list);
+int zrkapi_SubscriptionList_clear(zrkapi_SubscriptionList* list);
+int zrkapi_SubscriptionList_size(zrkapi_SubscriptionList* list);
+
+/* Adds an entry. Fields and options are joined to the string, as in "topic?fields=BID,ASK&interval=1"; empty ones are
+ * skipped. An id that is UNSET is generated in the list, where zrkapi_SubscriptionList_correlationIdAt finds it, and
+ * not in the caller's record. */
+int zrkapi_SubscriptionList_add(zrkapi_SubscriptionList* list, const char* subscription, const zrkapi_CorrelationId* id,
+                                const char** fields, const char** options, size_t numFields, size_t numOptions);
+
+/* Adds a string that the network has resolved already, so that it isn't resolved again. */
+int zrkapi_SubscriptionList_addResolved(zrkapi_SubscriptionList* list, const char* subscription,
+                                        const zrkapi_CorrelationId* id);
+
+/* Adds copies of all entries of the source, which may be the list itself. */
+int zrkapi_SubscriptionList_append(zrkapi_SubscriptionList* list, const zrkapi_SubscriptionList* source);
+
+/* What an entry holds; ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when there is none. The string is null when none was given. */
+int zrkapi_SubscriptionList_correlationIdAt(zrkapi_SubscriptionList* list, zrkapi_CorrelationId* id, size_t index);
+int zrkapi_SubscriptionList_topicStringAt(zrkapi_SubscriptionList* list, const char** subscription, size_t index);
+int zrkapi_SubscriptionList_isResolvedAt(zrkapi_SubscriptionList* list, int* resolved, size_t index);
+
+/* Walks over the subscriptions that the session had when the iterator was made. Null on failure. */
+zrkapi_SubscriptionItr* zrkapi_SubscriptionItr_create(zrkapi_Session* session);
+void zrkapi_SubscriptionItr_destroy(zrkapi_SubscriptionItr* iterator);
+
+/* 0 with the next subscription, or -1 at the end. The text is valid while the iterator is. */
+enum {
+    ZRKAPI_SUBSCRIPTIONSTATUS_NEW,
+    ZRKAPI_SUBSCRIPTIONSTATUS_PENDING,
+    ZRKAPI_SUBSCRIPTIONSTATUS_SUBSCRIBED,
+    ZRKAPI_SUBSCRIPTIONSTATUS_TERMINATED
+};
+int zrkapi_SubscriptionItr_next(zrkapi_SubscriptionItr* iterator, const char** subscription, zrkapi_CorrelationId* id,
+                                int* status);
+
+/* 1 if the last call of zrkapi_SubscriptionItr_next gave a subscription, else 0. */
+int zrkapi_SubscriptionItr_isValid(zrkapi_SubscriptionItr* iterator);
+
+/* ---- Requests ----
+ * A service makes a request for one of its operations; the program fills its elements and sends it. */
+void zrkapi_Request_destroy(zrkapi_Request* request);
+
+/* The root element, to be filled. It belongs to the request. */
+zrkapi_Element* zrkapi_Request_elements(zrkapi_Request* request);
+
+/* Sends the request, where possible, the way that the subscription with this id takes. */
+void zrkapi_Request_setPreferredRoute(zrkapi_Request* request, const zrkapi_CorrelationId* id);
+
+/* Takes and gives back a reference. The last one ends the template, once nothing that it sent is open any more. */
+int zrkapi_RequestTemplate_addRef(zrkapi_RequestTemplate* requestTemplate);
+int zrkapi_RequestTemplate_release(zrkapi_RequestTemplate* requestTemplate);
+
+/* ---- Messages ---- */
+
+/* Which part of a message that came in several this is, and whether a message repeats the whole present state, after
+ * the program asked for it or by itself. */
+enum { ZRKAPI_FRAGMENT_NONE = 0, ZRKAPI_FRAGMENT_START = 1, ZRKAPI_FRAGMENT_INTERMEDIATE = 2, ZRKAPI_FRAGMENT_END = 3 };
+enum { ZRKAPI_RECAPTYPE_NONE = 0, ZRKAPI_RECAPTYPE_SOLICITED = 1, ZRKAPI_RECAPTYPE_UNSOLICITED = 2 };
+
 zrkapi_Name* zrkapi_Message_messageType(zrkapi_Message* message);
 const char* zrkapi_Message_typeString(zrkapi_Message* message);
 const char* zrkapi_Message_topicName(zrkapi_Message* message);
@@ -462,6 +720,27 @@ int zrkapi_RequestTemplate_release(zrkapi_RequestTemplate* requestTemplate);
  * Functions that return a code write their output only when it is 0. Where an element is looked up, give its name as a
  * text or as a handle, which is faster and decides when both are given. For null, functions without a code answer null
  * or 0. */
+
+enum {
+    ZRKAPI_DATATYPE_BOOL = 1,
+    ZRKAPI_DATATYPE_CHAR,
+    ZRKAPI_DATATYPE_BYTE,
+    ZRKAPI_DATATYPE_INT32,
+    ZRKAPI_DATATYPE_INT64,
+    ZRKAPI_DATATYPE_FLOAT32,
+    ZRKAPI_DATATYPE_FLOAT64,
+    ZRKAPI_DATATYPE_STRING,
+    ZRKAPI_DATATYPE_BYTEARRAY,
+    ZRKAPI_DATATYPE_DATE,
+    ZRKAPI_DATATYPE_TIME,
+    ZRKAPI_DATATYPE_DECIMAL,
+    ZRKAPI_DATATYPE_DATETIME,
+    ZRKAPI_DATATYPE_ENUMERATION,
+    ZRKAPI_DATATYPE_SEQUENCE,
+    ZRKAPI_DATATYPE_CHOICE,
+    ZRKAPI_DATATYPE_CORRELATION_ID
+};
+#define ZRKAPI_ELEMENT_INDEX_END 0xFFFFFFFFu /* as index of the setValue family: append to the array */
 
 /* The name that the schema gives the element; that of a message's root element is the type of the message. */
 zrkapi_Name* zrkapi_Element_name(zrkapi_Element* element);
@@ -642,6 +921,8 @@ void* zrkapi_ConstantList_userData(zrkapi_ConstantList* list);
  * return: they stay valid while the application or a session holds the service, and any thread may read them. For null
  * there is nothing to tell: the answers are null and 0. */
 
+#define ZRKAPI_ELEMENTDEFINITION_UNBOUNDED 4294967295u
+
 /* The name of the element, and what the schema says of it. */
 zrkapi_Name* zrkapi_SchemaElementDefinition_name(zrkapi_SchemaElementDefinition* definition);
 const char* zrkapi_SchemaElementDefinition_description(zrkapi_SchemaElementDefinition* definition);
@@ -795,6 +1076,8 @@ int zrkapi_EventFormatter_appendValueFromName(zrkapi_EventFormatter* formatter, 
 int zrkapi_EventFormatter_appendElement(zrkapi_EventFormatter* formatter);
 
 /* provider session */
+enum { ZRKAPI_RESOLVEMODE_DONT_REGISTER_SERVICES = 0, ZRKAPI_RESOLVEMODE_AUTO_REGISTER_SERVICES = 1 };
+typedef void (*zrkapi_ProviderEventHandler)(zrkapi_Event* event, zrkapi_ProviderSession* session, void* userData);
 zrkapi_ProviderSession* zrkapi_ProviderSession_create(zrkapi_SessionOptions* options,
                                                       zrkapi_ProviderEventHandler handler,
                                                       zrkapi_EventDispatcher* dispatcher, void* userData);
@@ -840,6 +1123,16 @@ zrkapi_AbstractSession* zrkapi_ProviderSession_getAbstractSession(zrkapi_Provide
  * session copies them when it registers, so that they can be changed or destroyed right after. A null record is refused
  * with the last error "Null ServiceRegistrationOptions". */
 
+enum {
+    ZRKAPI_REGISTRATIONPARTS_DEFAULT = 0x1,
+    ZRKAPI_REGISTRATIONPARTS_PUBLISHING = 0x2,
+    ZRKAPI_REGISTRATIONPARTS_OPERATIONS = 0x4,
+    ZRKAPI_REGISTRATIONPARTS_SUBSCRIBER_RESOLUTION = 0x8,
+    ZRKAPI_REGISTRATIONPARTS_PUBLISHER_RESOLUTION = 0x10
+};
+#define ZRKAPI_SERVICEPRIORITY_MAX 2147483647
+#define ZRKAPI_GROUPID_MAXLENGTH 64
+
 /* The defaults: no group id, priority ZRKAPI_SERVICEPRIORITY_MAX, all parts of the service, no sub-service codes. */
 zrkapi_ServiceRegistrationOptions* zrkapi_ServiceRegistrationOptions_create(void);
 
@@ -883,6 +1176,13 @@ int zrkapi_ServiceRegistrationOptions_addActiveSubServiceCodeRange(zrkapi_Servic
 void zrkapi_ServiceRegistrationOptions_removeAllActiveSubServiceCodeRanges(zrkapi_ServiceRegistrationOptions* options);
 
 /* resolution lists */
+enum {
+    ZRKAPI_RESOLUTIONSTATUS_PENDING,
+    ZRKAPI_RESOLUTIONSTATUS_RESOLVED,
+    ZRKAPI_RESOLUTIONSTATUS_BAD_SERVICE,
+    ZRKAPI_RESOLUTIONSTATUS_REGISTRATION_FAILED,
+    ZRKAPI_RESOLUTIONSTATUS_BAD_TOPIC
+};
 zrkapi_ResolutionList* zrkapi_ResolutionList_create(zrkapi_ResolutionList* from);
 void zrkapi_ResolutionList_destroy(zrkapi_ResolutionList* list);
 int zrkapi_ResolutionList_add(zrkapi_ResolutionList* list, const char* topic, const zrkapi_CorrelationId* id);
@@ -905,31 +1205,8 @@ int zrkapi_ResolutionList_attributeAt(zrkapi_ResolutionList* list, zrkapi_Elemen
 zrkapi_Element* zrkapi_ResolutionList_extractAttributeFromResolutionSuccess(zrkapi_Message* message,
                                                                             zrkapi_Name* attribute);
 
-/* topics */
-zrkapi_Topic* zrkapi_Topic_create(zrkapi_Topic* from);
-void zrkapi_Topic_destroy(zrkapi_Topic* topic);
-int zrkapi_Topic_compare(zrkapi_Topic* lhs, zrkapi_Topic* rhs);
-zrkapi_Service* zrkapi_Topic_service(zrkapi_Topic* topic);
-int zrkapi_Topic_isActive(zrkapi_Topic* topic);
-
-/* logging */
-int zrkapi_Logging_registerCallback(zrkapi_LogCallback callback, int thresholdSeverity);
-void zrkapi_Logging_logTestMessage(int severity);
-
-/* TLS options */
-zrkapi_TlsOptions* zrkapi_TlsOptions_create(void);
-zrkapi_TlsOptions* zrkapi_TlsOptions_createFromFiles(const char* credentialsFile, const char* credentialsPassword,
-                                                     const char* trustedCertificatesFile);
-zrkapi_TlsOptions* zrkapi_TlsOptions_createFromBlobs(const char* credentials, int credentialsLength,
-                                                     const char* credentialsPassword, const char* trustedCertificates,
-                                                     int trustedCertificatesLength);
-zrkapi_TlsOptions* zrkapi_TlsOptions_duplicate(const zrkapi_TlsOptions* options);
-void zrkapi_TlsOptions_copy(zrkapi_TlsOptions* destination, const zrkapi_TlsOptions* source);
-void zrkapi_TlsOptions_destroy(zrkapi_TlsOptions* options);
-void zrkapi_TlsOptions_setTlsHandshakeTimeoutMs(zrkapi_TlsOptions* options, int ms);
-void zrkapi_TlsOptions_setCrlFetchTimeoutMs(zrkapi_TlsOptions* options, int ms);
-
 /* topic lists */
+enum { ZRKAPI_TOPICSTATUS_NOT_CREATED, ZRKAPI_TOPICSTATUS_CREATED, ZRKAPI_TOPICSTATUS_FAILED };
 zrkapi_TopicList* zrkapi_TopicList_create(zrkapi_TopicList* from);
 void zrkapi_TopicList_destroy(zrkapi_TopicList* list);
 int zrkapi_TopicList_add(zrkapi_TopicList* list, const char* topic, const zrkapi_CorrelationId* id);
@@ -943,7 +1220,49 @@ int zrkapi_TopicList_message(zrkapi_TopicList* list, zrkapi_Message** message, c
 int zrkapi_TopicList_messageAt(zrkapi_TopicList* list, zrkapi_Message** message, size_t index);
 int zrkapi_TopicList_size(zrkapi_TopicList* list);
 
-/* leased lines */
+/* ---- Topics ----
+ * What a provider publishes on. Its session makes topics and hands them out; a topic has the same handle everywhere. */
+
+/* Another reference to the topic, which the caller destroys; null for null. */
+zrkapi_Topic* zrkapi_Topic_create(zrkapi_Topic* from);
+void zrkapi_Topic_destroy(zrkapi_Topic* topic);
+
+/* 0 for the same topic, else -1 or 1, in an order that has no meaning. */
+int zrkapi_Topic_compare(zrkapi_Topic* lhs, zrkapi_Topic* rhs);
+
+/* The service that the topic belongs to. */
+zrkapi_Service* zrkapi_Topic_service(zrkapi_Topic* topic);
+
+/* 1 while the provider has the topic and somebody is subscribed to it, else 0. */
+int zrkapi_Topic_isActive(zrkapi_Topic* topic);
+
+/* ---- Logging ---- */
+enum {
+    ZRKAPI_LOGGING_OFF,
+    ZRKAPI_LOGGING_FATAL,
+    ZRKAPI_LOGGING_ERROR,
+    ZRKAPI_LOGGING_WARN,
+    ZRKAPI_LOGGING_INFO,
+    ZRKAPI_LOGGING_DEBUG,
+    ZRKAPI_LOGGING_TRACE
+};
+
+/* Gets the records of the library's log, on the threads that make them; times are in UTC. It must not call functions of
+ * sessions. */
+typedef void (*zrkapi_LogCallback)(uint64_t threadId, int severity, zrkapi_Datetime timestamp, const char* category,
+                                   const char* message);
+
+/* Replaces the callback, or removes it for null. It gets records of this severity and of graver ones. On return the one
+ * before is no longer running on other threads, so hold no lock that it takes. */
+int zrkapi_Logging_registerCallback(zrkapi_LogCallback callback, int thresholdSeverity);
+
+/* Makes a record of this severity, to see where it goes. */
+void zrkapi_Logging_logTestMessage(int severity);
+
+/* ---- Leased lines ---- */
+
+/* Asks the network for the servers that a program on a leased line connects to, and sets them and the TLS options in
+ * the session options. Remote is 8194 or 8196. Can take two minutes; a failure changes nothing. */
 int zrkapi_WyvUtil_getOptionsForLeasedLines(zrkapi_SessionOptions* sessionOptions, const zrkapi_TlsOptions* tlsOptions,
                                             int remote);
 
