@@ -5,57 +5,12 @@
 #include "qenat_print.h"
 #include "qutber_berdecoder.h"
 #include "qutber_berencoder.h"
+#include "qutber_testmessage.h"
 
 using namespace Tarnwell;
-using qutber::BerDecoder;
-using qutber::BerEncoder;
+using namespace qutber;
 
 namespace {
-
-enum class Colour { RED, GREEN };
-constexpr std::array<std::string_view, 2> enumerators(Colour) { return {"Red", "Green"}; }
-
-struct Content : qenat::Choice<int, std::string> {
-    enum { number, text };
-
-    SELECTIONS(Content) = {SELECTION(number), SELECTION(text)};
-};
-
-struct Item {
-    int id = 0;
-
-    ATTRIBUTES(Item) = {ATTRIBUTE(id)};
-};
-
-struct Message {
-    int number = 0;                                        // 0
-    std::string text;                                      // 1
-    std::optional<int> optional;                           // 2
-    std::vector<int64_t> numbers;                          // 3
-    std::vector<Item> items;                               // 4
-    Content tagged;                                        // 5
-    Content untagged;                                      // 6
-    std::optional<Item> nillable;                          // 7
-    Colour colour{};                                       // 8
-    qenat::Customized<int, qenat::isWithin<0, 2>> reason;  // 9
-    std::vector<char> bytes;                               // 10
-    std::vector<char> byteNumbers;                         // 11
-    bool flag = false;                                     // 12
-
-    ATTRIBUTES(Message) = {ATTRIBUTE(number),
-                           ATTRIBUTE(text),
-                           ATTRIBUTE(optional),
-                           ATTRIBUTE(numbers),
-                           ATTRIBUTE(items),
-                           ATTRIBUTE(tagged),
-                           ATTRIBUTE(untagged, e_UNTAGGED),
-                           ATTRIBUTE(nillable, e_NILLABLE),
-                           ATTRIBUTE(colour),
-                           ATTRIBUTE(reason),
-                           ATTRIBUTE(bytes),
-                           ATTRIBUTE(byteNumbers, e_DECIMAL),
-                           ATTRIBUTE(flag)};
-};
 
 std::string fromHex(std::string_view digits) {
     std::string bytes;
@@ -81,7 +36,7 @@ std::string print(const T& value) {
 
 // The log of a failure, else the octets.
 template <class T>
-std::string encode(const T& value, const qutber::BerEncoderOptions& options = {}) {
+std::string encode(const T& value, const BerEncoderOptions& options = {}) {
     std::stringbuf buffer;
     BerEncoder encoder(options);
     return encoder.encode(&buffer, value) ? encoder.loggedMessages() : toHex(buffer.str());
@@ -89,7 +44,7 @@ std::string encode(const T& value, const qutber::BerEncoderOptions& options = {}
 
 // The first line of the log of a failure, else the value.
 template <class T>
-std::string decode(std::string_view octets, const qutber::BerDecoderOptions& options = {}) {
+std::string decode(std::string_view octets, const BerDecoderOptions& options = {}) {
     std::stringbuf buffer(fromHex(octets));
     BerDecoder decoder(options);
     T value;

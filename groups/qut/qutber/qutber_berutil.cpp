@@ -9,20 +9,17 @@
 namespace Tarnwell::qutber {
 namespace {
 
-constexpr int END = std::char_traits<char>::eof();
-constexpr int CONTINUES = 0x80;
-
 enum SpecialReal : int { PLUS_INFINITY = 0x40, MINUS_INFINITY = 0x41, NOT_A_NUMBER = 0x42 };
 enum RealFlag : int { IS_BINARY = 0x80, IS_NEGATIVE = 0x40, HAS_BASE_16 = 0x20 };
 
 // False at the end of the stream.
 bool getOctet(std::streambuf* streamBuf, int* octet) {
     *octet = streamBuf->sbumpc();
-    return *octet != END;
+    return *octet != std::char_traits<char>::eof();
 }
 
 int putOctet(std::streambuf* streamBuf, int octet) {
-    return streamBuf->sputc(static_cast<char>(octet)) == END ? -1 : 0;
+    return streamBuf->sputc(static_cast<char>(octet)) == std::char_traits<char>::eof() ? -1 : 0;
 }
 
 // The announced length may lie: memory grows with what has arrived.
@@ -63,19 +60,10 @@ constexpr int COEFFICIENT_BITS = 53;
 
 }  // namespace
 
-int BerUtil::getIdentifierOctets(std::streambuf* streamBuf, int* tagClass, int* tagType, int* tagNumber,
-                                 int64_t* octetCount) {
-    constexpr int LONG_FORM = 0x1F;
-    int octet = 0;
-    if (!getOctet(streamBuf, &octet)) return -1;
-    ++*octetCount;
-    *tagClass = octet & BerConstants::e_PRIVATE;
-    *tagType = octet & BerConstants::e_CONSTRUCTED;
-    *tagNumber = octet & LONG_FORM;
-    if (*tagNumber != LONG_FORM) return 0;
-
+int BerUtil::getLongTagNumber(std::streambuf* streamBuf, int* tagNumber, int64_t* octetCount) {
     int64_t number = 0;
     for (int i = 0; i < 5; ++i) {
+        int octet = 0;
         if (!getOctet(streamBuf, &octet)) return -1;
         ++*octetCount;
         number = number << 7 | (octet & ~CONTINUES);
@@ -87,11 +75,10 @@ int BerUtil::getIdentifierOctets(std::streambuf* streamBuf, int* tagClass, int* 
 }
 
 int BerUtil::putIdentifierOctets(std::streambuf* streamBuf, int tagClass, int tagType, int tagNumber) {
-    constexpr int LONG_FORM = 0x1F;
     if (tagNumber < 0) return -1;
-    if (tagNumber < LONG_FORM) return putOctet(streamBuf, tagClass | tagType | tagNumber);
+    if (tagNumber < LONG_TAG_NUMBER) return putOctet(streamBuf, tagClass | tagType | tagNumber);
 
-    if (putOctet(streamBuf, tagClass | tagType | LONG_FORM) != 0) return -1;
+    if (putOctet(streamBuf, tagClass | tagType | LONG_TAG_NUMBER) != 0) return -1;
     for (int group = (std::bit_width(static_cast<unsigned>(tagNumber)) - 1) / 7; group >= 0; --group) {
         const int bits = tagNumber >> (7 * group) & ~CONTINUES & 0xFF;
         if (putOctet(streamBuf, group > 0 ? bits | CONTINUES : bits) != 0) return -1;
@@ -99,22 +86,16 @@ int BerUtil::putIdentifierOctets(std::streambuf* streamBuf, int tagClass, int ta
     return 0;
 }
 
-int BerUtil::getLength(std::streambuf* streamBuf, int* length, int64_t* octetCount) {
-    int octet = 0;
-    if (!getOctet(streamBuf, &octet)) return -1;
-    ++*octetCount;
-    if (octet == CONTINUES) {
+int BerUtil::getLongLength(std::streambuf* streamBuf, int* length, int64_t* octetCount) {
+    const int lengthSize = *length & ~CONTINUES;
+    if (lengthSize == 0) {
         *length = BerConstants::INDEFINITE_LENGTH;
         return 0;
     }
-    if (octet < CONTINUES) {
-        *length = octet;
-        return 0;
-    }
-    const int lengthSize = octet & ~CONTINUES;
     if (lengthSize > 4) return -1;
     int64_t number = 0;
     for (int i = 0; i < lengthSize; ++i) {
+        int octet = 0;
         if (!getOctet(streamBuf, &octet)) return -1;
         ++*octetCount;
         number = number << 8 | octet;

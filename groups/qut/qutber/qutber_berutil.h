@@ -16,11 +16,24 @@ namespace Tarnwell::qutber {
 struct BerUtil {
     // Readers of headers add the octets that they have read to *octetCount.
     [[nodiscard]] static int getIdentifierOctets(std::streambuf* streamBuf, int* tagClass, int* tagType, int* tagNumber,
-                                                 int64_t* octetCount);
+                                                 int64_t* octetCount) {
+        const int octet = streamBuf->sbumpc();
+        if (octet == END) return -1;
+        ++*octetCount;
+        *tagClass = octet & BerConstants::e_PRIVATE;
+        *tagType = octet & BerConstants::e_CONSTRUCTED;
+        *tagNumber = octet & LONG_TAG_NUMBER;
+        return *tagNumber == LONG_TAG_NUMBER ? getLongTagNumber(streamBuf, tagNumber, octetCount) : 0;
+    }
     [[nodiscard]] static int putIdentifierOctets(std::streambuf* streamBuf, int tagClass, int tagType, int tagNumber);
 
     // BerConstants::INDEFINITE_LENGTH for the form without a length.
-    [[nodiscard]] static int getLength(std::streambuf* streamBuf, int* length, int64_t* octetCount);
+    [[nodiscard]] static int getLength(std::streambuf* streamBuf, int* length, int64_t* octetCount) {
+        *length = streamBuf->sbumpc();
+        if (*length == END) return -1;
+        ++*octetCount;
+        return *length & CONTINUES ? getLongLength(streamBuf, length, octetCount) : 0;
+    }
     [[nodiscard]] static int putLength(std::streambuf* streamBuf, int64_t length);
     [[nodiscard]] static int putIndefiniteLengthOctet(std::streambuf* streamBuf);
     [[nodiscard]] static int putEndOfContentsOctets(std::streambuf* streamBuf);
@@ -50,6 +63,13 @@ struct BerUtil {
     [[nodiscard]] static int putIntegerGivenLength(std::streambuf* streamBuf, int64_t value, int length);
 
 private:
+    static constexpr int END = std::char_traits<char>::eof();
+    static constexpr int LONG_TAG_NUMBER = 0x1F;
+    static constexpr int CONTINUES = 0x80;
+
+    static int getLongTagNumber(std::streambuf* streamBuf, int* tagNumber, int64_t* octetCount);
+    static int getLongLength(std::streambuf* streamBuf, int* length, int64_t* octetCount);
+
     // Reads up to `width` octets, signed, or one more where that is a leading 0 before an unsigned value.
     static int getInteger(std::streambuf* streamBuf, int64_t* value, int length, int width, bool isSigned);
     static int putUnsigned64(std::streambuf* streamBuf, uint64_t value);
