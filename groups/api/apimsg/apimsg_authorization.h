@@ -60,7 +60,7 @@ struct AuthorizationResponseControl {  // the part labelled 1 of an authorizatio
     std::optional<int> duration;
     std::optional<int> authType;
 
-    ATTRIBUTES(AuthorizationResponseControl) = {ATTRIBUTE(status), ATTRIBUTE(tokenType), ATTRIBUTE(token),
+    ATTRIBUTES(AuthorizationResponseControl) = {ATTRIBUTE(status), ATTRIBUTE(tokenType), ATTRIBUTE(token, SECRET),
                                                 ATTRIBUTE(duration), ATTRIBUTE(authType)};
 };
 
