@@ -1,5 +1,7 @@
 #include "qenma_pool.h"
 
+#include <sanitizer/asan_interface.h>
+
 #include <algorithm>
 #include <new>
 
@@ -43,7 +45,14 @@ void* BasicPool<FreeBlocks>::allocate() {
         block = d_freeBlocks.pop();
         if (!block) addChunk(d_growth.next());
     }
+    ASAN_UNPOISON_MEMORY_REGION(block->data(), d_objectSize);
     return block->data();
+}
+
+template <class FreeBlocks>
+void BasicPool<FreeBlocks>::deallocate(void* address) {
+    ASAN_POISON_MEMORY_REGION(address, d_objectSize);  // lets the address sanitizer see uses of a free block
+    d_freeBlocks.push(BlockHeader::of(address));
 }
 
 template <class FreeBlocks>

@@ -32,7 +32,7 @@ public:
     size_t objectSize() const { return d_objectSize; }
 
     void* allocate();
-    void deallocate(void* address) { d_freeBlocks.push(BlockHeader::of(address)); }
+    void deallocate(void* address);
 
     void reserveCapacity(int numBlocks);  // makes sure that so many blocks are free
     void release();                       // frees all blocks; nobody may use the pool meanwhile

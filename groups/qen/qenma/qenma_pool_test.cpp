@@ -1,6 +1,7 @@
 #include "qenma_pool.h"
 
 #include <gtest/gtest.h>
+#include <sanitizer/asan_interface.h>
 
 #include <algorithm>
 #include <atomic>
@@ -56,6 +57,17 @@ TYPED_TEST(PoolTest, reusesBlocksAndReservesOnlyWhatIsMissing) {
     EXPECT_EQ(allocator.numBlocks, 0);
     EXPECT_NE(pool.allocate(), nullptr);
 }
+
+#ifdef __SANITIZE_ADDRESS__
+TYPED_TEST(PoolTest, showsUsesOfFreeBlocksToTheAddressSanitizer) {
+    TypeParam pool(24);
+    char* const block = static_cast<char*>(pool.allocate());
+    pool.deallocate(block);
+    EXPECT_TRUE(__asan_address_is_poisoned(block));
+    EXPECT_EQ(pool.allocate(), block);
+    EXPECT_FALSE(__asan_address_is_poisoned(block + 23));
+}
+#endif
 
 template <class AllocatorType>
 class MultipoolTest : public testing::Test {};

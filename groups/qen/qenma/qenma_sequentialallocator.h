@@ -2,6 +2,8 @@
 // and everything comes back at once. For one thread.
 #pragma once
 
+#include <sanitizer/asan_interface.h>
+
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -24,6 +26,7 @@ public:
         while (!fits(size)) startBlock(size);
         char* const address = d_position + padding(size);
         d_position = address + size;
+        ASAN_UNPOISON_MEMORY_REGION(address, size);  // a pool may have had its blocks here
         return address;
     }
     void deallocate(void*) override {}

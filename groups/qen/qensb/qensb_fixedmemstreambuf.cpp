@@ -1,11 +1,16 @@
 #include "qensb_fixedmemstreambuf.h"
 
 #include "qensb_seek.h"
+#include "qors_review.h"
 
 namespace Tarnwell::qensb {
 
 FixedMemInStreamBuf::FixedMemInStreamBuf(const char* buffer, std::streamsize length) {
-    FixedMemInStreamBuf::setbuf(const_cast<char*>(buffer), buffer ? length : 0);
+    if (!buffer && length != 0) {
+        QORS_REVIEW_INVOKE("buffer || 0 == length");
+        length = 0;
+    }
+    FixedMemInStreamBuf::setbuf(const_cast<char*>(buffer), length);
 }
 
 std::streambuf* FixedMemInStreamBuf::setbuf(char* buffer, std::streamsize length) {

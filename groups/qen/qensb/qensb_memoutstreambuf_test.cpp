@@ -6,6 +6,8 @@
 #include <ostream>
 #include <string>
 
+#include "qors_review.h"
+
 namespace Tarnwell::qensb {
 namespace {
 
@@ -81,6 +83,15 @@ TEST(FixedMemStreamBufs, endWithTheirRange) {
     EXPECT_EQ(input.sgetn(bytes, 6), 4);
     EXPECT_STREQ(bytes, "abcd");
     EXPECT_EQ(input.sgetc(), EOF);
+}
+
+TEST(FixedMemStreamBufs, takeALengthWithoutARangeForNothing) {
+    static int numReviews;
+    numReviews = 0;
+    const qors::ReviewHandlerGuard guard([](const qors::ReviewViolation&) { ++numReviews; });
+    FixedMemInStreamBuf input(nullptr, 5);
+    EXPECT_EQ(input.sgetc(), EOF);
+    EXPECT_EQ(numReviews, 1);
 }
 
 }  // namespace
