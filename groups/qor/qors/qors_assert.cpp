@@ -1,32 +1,61 @@
 #include "qors_assert.h"
 
-#include <atomic>
+#include <unistd.h>
+
+#include <bit>
 #include <cstdlib>
 #include <exception>
+#include <string_view>
 
 #include "qors_log.h"
+#include "qors_review.h"
 
 namespace Tarnwell::qors {
 
+template <>
+std::atomic<Assert::ViolationHandler> HandlerHolder<AssertViolation>::s_handler{&Assert::abortHandler};
+
 namespace {
 
-std::atomic<Assert::ViolationHandler> s_handler{&Assert::abortHandler};
+std::atomic<bool> s_isReturnPermitted{false};
+std::atomic<const char*> s_returnPermissionPhrase{"No"};
+std::atomic<int> s_numReturns{0};
 
 const char* orElse(const char* text, const char* substitute) { return *text ? text : substitute; }
 
 }  // namespace
 
 void Assert::invokeHandler(const AssertViolation& violation) {
+    const ViolationHandler called = handler();
+    called(violation);
+    if (!s_isReturnPermitted || s_returnPermissionPhrase.load() != std::string_view("zqrm-LetHandlersSkipAbortNow")) {
+        abortHandler(violation);
+    }
+    const int numReturns = Review::updateCount(&s_numReturns);
+    if (!std::has_single_bit(static_cast<unsigned>(numReturns))) return;
+    Log::logFormattedMessage(LogSeverity::FATAL, violation.fileName(), violation.lineNumber(),
+                             "QORS_ASSERT failure: '%s'", violation.comment());
+    Log::logFormattedMessage(LogSeverity::FATAL, __FILE__, __LINE__,
+                             "Bad 'qors_assert' configuration: violation handler at 0x%llx must not return.",
+                             static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(called)));
+}
+
+void Assert::invokeHandlerStrict(const AssertViolation& violation) {
     handler()(violation);
     abortHandler(violation);
 }
 
-Assert::ViolationHandler Assert::handler() { return s_handler; }
-void Assert::setHandlerRaw(ViolationHandler handler) { s_handler = handler; }
+void Assert::permitReturningHandler() { s_isReturnPermitted = true; }
+void Assert::setReturnPermissionPhrase(const char* phrase) { s_returnPermissionPhrase = phrase; }
 
 void Assert::abortHandler(const AssertViolation& violation) {
     printViolation(violation);
     std::abort();
+}
+
+void Assert::sleepHandler(const AssertViolation& violation) {
+    printViolation(violation);
+    for (;;) sleep(1);
 }
 
 void Assert::throwHandler(const AssertViolation& violation) {

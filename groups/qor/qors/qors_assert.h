@@ -1,6 +1,7 @@
 // Checks of what must be true. A failed check goes to the violation handler, which reports it and ends the process.
 #pragma once
 
+#include <atomic>
 #include <string>
 
 // Checks in every build; QORS_ASSERT only where NDEBUG is not defined.
@@ -56,31 +57,58 @@ private:
     std::string d_level;
 };
 
-struct Assert {
-    using ViolationHandler = void (*)(const AssertViolation& violation);
+// The process's handler of one kind of violation.
+template <class Violation>
+class HandlerHolder {
+public:
+    using ViolationHandler = void (*)(const Violation& violation);
 
+    static ViolationHandler handler() { return s_handler; }
+    static void setHandler(ViolationHandler handler) {
+        if (!s_isLocked) s_handler = handler;
+    }
+    static void setHandlerRaw(ViolationHandler handler) { s_handler = handler; }  // also after lockHandler()
+    static void lockHandler() { s_isLocked = true; }
+
+private:
+    static std::atomic<ViolationHandler> s_handler;
+    static inline std::atomic<bool> s_isLocked{false};
+};
+
+struct Assert : HandlerHolder<AssertViolation> {
+    // Where the handler returns, the process ends, unless that is permitted: by permitReturningHandler() and by the
+    // phrase "zqrm-LetHandlersSkipAbortNow", both.
     static void invokeHandler(const AssertViolation& violation);
+    static void invoke(const char* comment, const char* fileName, int lineNumber) {
+        invokeHandler({comment, fileName, lineNumber, "INV"});
+    }
+    [[noreturn]] static void invokeHandlerStrict(const AssertViolation& violation);
 
-    static ViolationHandler handler();
-    static void setHandlerRaw(ViolationHandler handler);
+    static void permitReturningHandler();
+    static void setReturnPermissionPhrase(const char* phrase);
 
-    [[noreturn]] static void abortHandler(const AssertViolation& violation);
+    [[noreturn]] static void abortHandler(const AssertViolation& violation);  // the first one
+    [[noreturn]] static void sleepHandler(const AssertViolation& violation);  // waits for a debugger
     [[noreturn]] static void throwHandler(const AssertViolation& violation);
     static void printViolation(const AssertViolation& violation);
 };
+template <>
+std::atomic<Assert::ViolationHandler> HandlerHolder<AssertViolation>::s_handler;
 
 // Installs a handler for a scope.
-class AssertHandlerGuard {
+template <class Facility>
+class HandlerGuard {
 public:
-    explicit AssertHandlerGuard(Assert::ViolationHandler handler) : d_previous(Assert::handler()) {
-        Assert::setHandlerRaw(handler);
+    explicit HandlerGuard(typename Facility::ViolationHandler handler) : d_previous(Facility::handler()) {
+        Facility::setHandlerRaw(handler);
     }
-    ~AssertHandlerGuard() { Assert::setHandlerRaw(d_previous); }
-    AssertHandlerGuard(const AssertHandlerGuard&) = delete;
-    AssertHandlerGuard& operator=(const AssertHandlerGuard&) = delete;
+    ~HandlerGuard() { Facility::setHandlerRaw(d_previous); }
+    HandlerGuard(const HandlerGuard&) = delete;
+    HandlerGuard& operator=(const HandlerGuard&) = delete;
 
 private:
-    Assert::ViolationHandler d_previous;
+    typename Facility::ViolationHandler d_previous;
 };
+using AssertHandlerGuard = HandlerGuard<Assert>;
 
 }  // namespace Tarnwell::qors

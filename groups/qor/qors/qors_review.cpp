@@ -1,14 +1,29 @@
 #include "qors_review.h"
 
+#include <unistd.h>
+
 #include <bit>
+#include <cstdlib>
+#include <exception>
 
 #include "qors_log.h"
+#include "qors_stacktracetext.h"
 
 namespace Tarnwell::qors {
 
+template <>
+std::atomic<Review::ViolationHandler> HandlerHolder<ReviewViolation>::s_handler{&Review::logHandler};
+
 namespace {
 
-std::atomic<Review::ViolationHandler> s_handler{&Review::logHandler};
+const char* orElse(const char* text, const char* substitute) { return *text ? text : substitute; }
+
+void log(const ReviewViolation& violation, const std::string& skipped, const std::string& stack) {
+    Log::logFormattedMessage(LogSeverity::ERROR, orElse(violation.fileName(), "(* Empty File Name *)"),
+                             violation.lineNumber(), "QORS_REVIEW failure: (level:%s%s) '%s'%s",
+                             orElse(violation.assertLevel(), "(* Empty Level *)"), skipped.c_str(),
+                             orElse(violation.comment(), "(* Empty Comment Text *)"), stack.c_str());
+}
 
 }  // namespace
 
@@ -19,21 +34,37 @@ int Review::updateCount(std::atomic<int>* count) {
     return updated;
 }
 
-Review::ViolationHandler Review::handler() { return s_handler; }
-void Review::setHandlerRaw(ViolationHandler handler) { s_handler = handler; }
-
 void Review::logHandler(const ReviewViolation& violation) {
     if (!std::has_single_bit(unsigned(violation.count()))) return;
+    char stack[1024];
+    StackTraceText::format(stack, sizeof stack);
     const int skipped = violation.count() - violation.count() / 2 - 1;
-    const char* const comment = *violation.comment() ? violation.comment() : "(* Empty Comment Text *)";
     if (skipped > 0) {
-        Log::logFormattedMessage(LogSeverity::ERROR, violation.fileName(), violation.lineNumber(),
-                                 "QORS_REVIEW failure: (level:%s skipped:%d) '%s'", violation.assertLevel(), skipped,
-                                 comment);
+        log(violation, " skipped:" + std::to_string(skipped), std::string(" ") + stack + " ");
     } else {
-        Log::logFormattedMessage(LogSeverity::ERROR, violation.fileName(), violation.lineNumber(),
-                                 "QORS_REVIEW failure: (level:%s) '%s'", violation.assertLevel(), comment);
+        log(violation, "", std::string(" ") + stack);
     }
 }
+
+void Review::abortHandler(const ReviewViolation& violation) {
+    printViolation(violation);
+    std::abort();
+}
+
+void Review::sleepHandler(const ReviewViolation& violation) {
+    printViolation(violation);
+    for (;;) sleep(1);
+}
+
+void Review::throwHandler(const ReviewViolation& violation) {
+    if (std::uncaught_exceptions() > 0) {
+        Log::logMessage(LogSeverity::ERROR, violation.fileName(), violation.lineNumber(),
+                        "QORS_REVIEW: An uncaught exception is pending; cannot throw 'AssertTestException'.");
+        abortHandler(violation);
+    }
+    throw AssertTestException(violation);
+}
+
+void Review::printViolation(const ReviewViolation& violation) { log(violation, "", ""); }
 
 }  // namespace Tarnwell::qors

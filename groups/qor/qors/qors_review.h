@@ -26,32 +26,21 @@ private:
     int d_count;
 };
 
-struct Review {
-    using ViolationHandler = void (*)(const ReviewViolation& violation);
-
+struct Review : HandlerHolder<ReviewViolation> {
     // Counts one more occurrence. Counts stay below 2^30 by going back to 2^29.
     static int updateCount(std::atomic<int>* count);
     static void invokeHandler(const ReviewViolation& violation) { handler()(violation); }
 
-    static ViolationHandler handler();
-    static void setHandlerRaw(ViolationHandler handler);
-
     // The first handler: logs the 1st, 2nd, 4th, 8th ... occurrence.
     static void logHandler(const ReviewViolation& violation);
+    [[noreturn]] static void abortHandler(const ReviewViolation& violation);
+    [[noreturn]] static void sleepHandler(const ReviewViolation& violation);  // waits for a debugger
+    [[noreturn]] static void throwHandler(const ReviewViolation& violation);
+    static void printViolation(const ReviewViolation& violation);
 };
+template <>
+std::atomic<Review::ViolationHandler> HandlerHolder<ReviewViolation>::s_handler;
 
-// Installs a handler for a scope.
-class ReviewHandlerGuard {
-public:
-    explicit ReviewHandlerGuard(Review::ViolationHandler handler) : d_previous(Review::handler()) {
-        Review::setHandlerRaw(handler);
-    }
-    ~ReviewHandlerGuard() { Review::setHandlerRaw(d_previous); }
-    ReviewHandlerGuard(const ReviewHandlerGuard&) = delete;
-    ReviewHandlerGuard& operator=(const ReviewHandlerGuard&) = delete;
-
-private:
-    Review::ViolationHandler d_previous;
-};
+using ReviewHandlerGuard = HandlerGuard<Review>;
 
 }  // namespace Tarnwell::qors

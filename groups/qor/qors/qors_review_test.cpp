@@ -1,12 +1,14 @@
 #include "qors_review.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <vector>
 
 #include "qors_log.h"
 
 using namespace Tarnwell::qors;
+using testing::ElementsAre;
+using testing::StartsWith;
 
 TEST(Review, logsOccurrencesMoreAndMoreSeldomAndGoesOn) {
     static std::vector<std::string> messages;
@@ -14,10 +16,21 @@ TEST(Review, logsOccurrencesMoreAndMoreSeldomAndGoesOn) {
     Log::setLogMessageHandler([](int, const char*, int, const char* message) { messages.push_back(message); });
     for (int i = 0; i < 9; ++i) QORS_REVIEW_INVOKE("odd");
     Log::setLogMessageHandler(previous);
-    EXPECT_EQ(messages, (std::vector<std::string>{"QORS_REVIEW failure: (level:R-INV) 'odd'",
-                                                  "QORS_REVIEW failure: (level:R-INV) 'odd'",
-                                                  "QORS_REVIEW failure: (level:R-INV skipped:1) 'odd'",
-                                                  "QORS_REVIEW failure: (level:R-INV skipped:3) 'odd'"}));
+    EXPECT_THAT(messages, ElementsAre(StartsWith("QORS_REVIEW failure: (level:R-INV) 'odd' Please run \""),
+                                      StartsWith("QORS_REVIEW failure: (level:R-INV) 'odd' Please run \""),
+                                      StartsWith("QORS_REVIEW failure: (level:R-INV skipped:1) 'odd' Please run \""),
+                                      StartsWith("QORS_REVIEW failure: (level:R-INV skipped:3) 'odd' Please run \"")));
+}
+
+TEST(Review, keepsALockedHandler) {
+    const ReviewHandlerGuard guard(&Review::throwHandler);
+    const auto fail = [] { QORS_REVIEW_INVOKE("odd"); };
+    EXPECT_THROW(fail(), AssertTestException);
+    Review::lockHandler();
+    Review::setHandler(&Review::logHandler);
+    EXPECT_EQ(Review::handler(), &Review::throwHandler);
+    Review::setHandlerRaw(&Review::logHandler);
+    EXPECT_EQ(Review::handler(), &Review::logHandler);
 }
 
 TEST(Review, countsStayBelowTheirLimit) {
