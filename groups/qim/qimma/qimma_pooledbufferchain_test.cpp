@@ -6,6 +6,7 @@
 
 #include "qenbb_blobutil.h"
 #include "qimma_pool.h"
+#include "qimma_poolbasedblobbufferfactory.h"
 
 namespace Tarnwell::qimma {
 namespace {
@@ -75,6 +76,17 @@ TEST(Pool, takesTheSizeOfItsChunks) {
     Pool single(100, 0);
     EXPECT_EQ(single.objectSize(), 100);
     EXPECT_NE(single.allocate(), single.allocate());
+}
+
+TEST(PoolBasedBlobBufferFactory, givesBlocksBackToItsPool) {
+    Pool pool(100);
+    PoolBasedBlobBufferFactory factory(&pool);
+    qenbb::Blob blob(&factory);
+    blob.setLength(150);
+    EXPECT_EQ(blob.totalSize(), 200);
+    char* const last = blob.buffer(1).data();
+    blob.removeAll();
+    EXPECT_EQ(pool.allocate(), last);
 }
 
 }  // namespace
