@@ -18,13 +18,8 @@ std::partial_ordering compare(const typename Format<WIDTH>::Value& x, const type
 
     Coefficient left = smallerIfLess.coefficient, right = other.coefficient;
     const int difference = smallerIfLess.exponent - other.exponent;
-    if (difference != 0) {
-        const int leadingDifference = digitCount(left) - digitCount(right) + difference;
-        if (leadingDifference != 0) return leadingDifference <=> 0;
-        // Both begin at the same power of ten, so neither outgrows the format's precision here.
-        if (difference > 0) left *= powersOfTen<Coefficient>[difference];
-        if (difference < 0) right *= powersOfTen<Coefficient>[-difference];
-    }
+    if (difference > 0 && !appendZeros(left, difference)) return std::partial_ordering::greater;
+    if (difference < 0 && !appendZeros(right, -difference)) return std::partial_ordering::less;
     return left <=> right;
 }
 

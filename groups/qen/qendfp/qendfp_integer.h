@@ -142,6 +142,19 @@ constexpr int digitCount(const Integer& value) {
     return std::max(1, atLeast + oneMore);
 }
 
+// Multiplies by 10^count, unless the product doesn't fit.
+constexpr bool appendZeros(uint64_t& value, int count) {
+    constexpr auto& powers = powersOfTen<uint64_t>;
+    return count < static_cast<int>(powers.size()) && !__builtin_mul_overflow(value, powers[count], &value);
+}
+template <int BITS>
+constexpr bool appendZeros(WideInteger<BITS>& value, int count) {
+    constexpr auto& powers = powersOfTen<WideInteger<BITS>>;
+    if (count >= static_cast<int>(powers.size()) - digitCount(value)) return false;
+    value *= powers[count];
+    return true;
+}
+
 // Divides by 10^count and returns the remainder.
 constexpr uint64_t cutDigits(uint64_t& value, int count) {
     const uint64_t power = powersOfTen<uint64_t>[count];
