@@ -1,12 +1,9 @@
 #include "qutl_log.h"
 
-#include <pthread.h>
-#include <unistd.h>
-
 #include <cstdio>
 #include <locale>
 
-#include "qent_epochutil.h"
+#include "qutl_loggermanager.h"
 
 namespace Tarnwell::qutl {
 
@@ -14,7 +11,7 @@ namespace {
 
 void writeToStandardError(const Record& record) {
     char time[32];
-    qent::EpochUtil::fromTimeInterval(record.timestamp.time_since_epoch()).printToBuffer(time, sizeof time);
+    record.datetime().printToBuffer(time, sizeof time);
     std::fprintf(stderr, "%s %d %llu %s %s %d UNINITIALIZED_LOGGER_MANAGER %s\n", time, record.processId,
                  static_cast<unsigned long long>(record.threadId), Severity::toAscii(record.severity),
                  record.fileName.c_str(), record.lineNumber, record.message.c_str());
@@ -22,29 +19,40 @@ void writeToStandardError(const Record& record) {
 
 }  // namespace
 
-// No manager yet: every statement stands for itself.
+const Category* Log::setCategory(CategoryHolder* holder, const char* categoryName) {
+    LoggerManager* const manager = LoggerManager::singleton();
+    return manager ? &manager->categories().setCategory(categoryName, holder) : nullptr;
+}
 
-const Category* Log::setCategory(CategoryHolder*, const char*) { return nullptr; }
+bool Log::isCategoryEnabled(const CategoryHolder& holder, int severity) {
+    const LoggerManager* const manager = LoggerManager::singleton();
+    const Category* const category = holder.category.load(std::memory_order_acquire);
+    return manager && category ? manager->isCategoryEnabled(*category, severity) : severity <= Severity::WARN;
+}
 
-bool Log::isCategoryEnabled(const CategoryHolder&, int severity) { return severity <= Severity::WARN; }
+std::shared_ptr<Record> Log::getRecord(const Category* category, const char* fileName, int lineNumber) {
+    LoggerManager* const manager = LoggerManager::singleton();
+    std::shared_ptr<Record> record =
+        manager && category ? manager->getLogger().getRecord() : std::make_shared<Record>();
+    record->fileName = fileName;
+    record->lineNumber = lineNumber;
+    return record;
+}
 
-void Log::logMessage(const Category*, int severity, std::shared_ptr<Record> record) {
-    record->timestamp = std::chrono::time_point_cast<std::chrono::microseconds>(std::chrono::system_clock::now());
-    record->processId = getpid();
-    record->threadId = uint64_t(pthread_self());
-    record->severity = severity;
+void Log::logMessage(const Category* category, int severity, std::shared_ptr<Record> record) {
+    LoggerManager* const manager = LoggerManager::singleton();
+    if (manager && category) return manager->getLogger().logMessage(*category, severity, std::move(record));
+    record->stamp(severity);
     writeToStandardError(*record);
 }
 
 LogStream::LogStream(const Category* category, const char* fileName, int lineNumber, int severity)
     : d_category(category),
       d_severity(severity),
-      d_record(std::make_shared<Record>()),
+      d_record(Log::getRecord(category, fileName, lineNumber)),
       d_buffer(&d_record->message),
       d_stream(&d_buffer) {
     d_stream.imbue(std::locale::classic());
-    d_record->fileName = fileName;
-    d_record->lineNumber = lineNumber;
 }
 
 LogStream::~LogStream() {

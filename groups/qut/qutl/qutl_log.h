@@ -36,6 +36,7 @@ struct Log {
 
     static bool isCategoryEnabled(const CategoryHolder& holder, int severity);
 
+    static std::shared_ptr<Record> getRecord(const Category* category, const char* fileName, int lineNumber);
     // Takes a filled record for publication; category null: to standard error.
     static void logMessage(const Category* category, int severity, std::shared_ptr<Record> record);
 };

@@ -6,6 +6,8 @@
 #include <streambuf>
 #include <string>
 
+#include "qent_datetime.h"
+
 namespace Tarnwell::qutl {
 
 struct Record {
@@ -17,6 +19,14 @@ struct Record {
     std::string category;
     int severity = 0;
     std::string message;
+
+    // The moment, the process and the thread of its publication.
+    void stamp(int recordSeverity);
+
+    qent::Datetime datetime() const;  // UTC
+
+    // For its next use: strings of usual lengths keep their memory.
+    void clear();
 };
 
 // Appends what is written to a message.

@@ -1,0 +1,78 @@
+// The named categories under which statements log. A category's levels decide on its records; the holders of its
+// statements keep the highest of them at hand.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+
+#include "qormt_mutex.h"
+#include "qutl_log.h"
+#include "qutl_thresholdlevels.h"
+
+namespace Tarnwell::qutl {
+
+// Lives as long as its manager. Only the manager changes it, with its mutex held; anybody may read it.
+class Category {
+public:
+    Category(std::string_view name, const ThresholdLevels& levels) : d_name(name), d_levels(levels) {}
+
+    const std::string& name() const { return d_name; }
+    ThresholdLevels levels() const { return d_levels.load(std::memory_order_relaxed); }
+    int threshold() const { return levels().maxLevel(); }
+
+private:
+    friend class CategoryManager;
+
+    void setLevels(const ThresholdLevels& levels);
+    void link(CategoryHolder* holder);
+    void unlinkHolders();
+
+    const std::string d_name;
+    std::atomic<ThresholdLevels> d_levels;
+    CategoryHolder* d_holders = nullptr;
+};
+
+// Everything that changes levels, or depends on them not changing, happens under one mutex. So no category and no
+// holder misses a change.
+class CategoryManager {
+public:
+    // With a category named "", which stands in for others when there are as many as there may be.
+    explicit CategoryManager(const ThresholdLevels& defaultLevels);
+    ~CategoryManager();  // unlinks all holders
+
+    // The category of this name, made with the default levels where it doesn't exist. A holder that has no category yet
+    // is linked to it.
+    Category& setCategory(std::string_view name, CategoryHolder* holder = nullptr);
+
+    Category* lookupCategory(std::string_view name) const;
+    // Null if the name exists already, or there are as many categories as there may be.
+    Category* addCategory(std::string_view name, const ThresholdLevels& levels);
+    // With the levels of the category whose name is the longest beginning of this one.
+    Category* addCategoryHierarchically(std::string_view name);
+
+    // Of the category of this name, or of all whose names begin with what stands before an asterisk at the pattern's
+    // end. Returns their number.
+    int setThresholdLevels(std::string_view pattern, const ThresholdLevels& levels);
+    // Of all categories, also of those to come.
+    void setAllThresholdLevels(const ThresholdLevels& levels);
+
+    void setDefaultThresholdLevels(const ThresholdLevels& levels);
+    ThresholdLevels defaultThresholdLevels() const;
+
+    void setMaxNumCategories(int count);  // 0: any number
+    int maxNumCategories() const;
+    int numCategories() const;
+
+private:
+    Category* find(std::string_view name) const REQUIRES(d_mutex);
+    Category* add(std::string_view name, const ThresholdLevels& levels) REQUIRES(d_mutex);
+    int setLevels(std::string_view prefix, const ThresholdLevels& levels) REQUIRES(d_mutex);
+
+    mutable qormt::Mutex d_mutex;
+    ThresholdLevels d_defaultLevels GUARDED_BY(d_mutex);
+    unsigned d_maxNumCategories GUARDED_BY(d_mutex) = 0;
+    std::map<std::string_view, std::unique_ptr<Category>> d_categories GUARDED_BY(d_mutex);  // by their own names
+};
+
+}  // namespace Tarnwell::qutl
