@@ -361,13 +361,13 @@ void TcpTimerEventManager::clearExecuteQueue() {
     }
 }
 
-int TcpTimerEventManager::registerSocketEvent(int handle, int type, Callback callback) {
+int TcpTimerEventManager::registerSocketEvent(int handle, SocketEventType::Enum type, Callback callback) {
     return d_core->onSockets([handle, type, callback = std::move(callback)](EventManager& manager) mutable {
         return manager.registerSocketEvent(handle, type, std::move(callback));
     });
 }
 
-void TcpTimerEventManager::deregisterSocketEvent(int handle, int type) {
+void TcpTimerEventManager::deregisterSocketEvent(int handle, SocketEventType::Enum type) {
     d_core->onSockets([=](EventManager& manager) {
         manager.deregisterSocketEvent(handle, type);
         return 0;
@@ -394,7 +394,7 @@ void TcpTimerEventManager::deregisterAllSocketEvents() {
     });
 }
 
-int TcpTimerEventManager::isRegistered(int handle, int type) {
+int TcpTimerEventManager::isRegistered(int handle, SocketEventType::Enum type) {
     return d_core->askSockets([=](EventManager& manager) { return manager.isRegistered(handle, type); });
 }
 

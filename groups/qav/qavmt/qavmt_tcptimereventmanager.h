@@ -9,6 +9,7 @@
 
 #include <memory>
 
+#include "qavso_socketeventtype.h"
 #include "qavso_timemetrics.h"
 #include "qor_function.h"
 #include "qormt_mutex.h"
@@ -39,13 +40,13 @@ public:
     void execute(Callback job);
     void clearExecuteQueue();  // destroys the jobs that wait, without running them
 
-    // Types are those of qavso::SocketEventType. Deregister a socket before it is closed. 0, or -1 when the system
+    // Deregister a socket before it is closed. 0, or -1 when the system
     // refuses the socket, which other threads than the dispatcher don't learn.
-    int registerSocketEvent(int handle, int type, Callback callback);
-    void deregisterSocketEvent(int handle, int type);
+    int registerSocketEvent(int handle, qavso::SocketEventType::Enum type, Callback callback);
+    void deregisterSocketEvent(int handle, qavso::SocketEventType::Enum type);
     void deregisterSocket(int handle);
     void deregisterAllSocketEvents();
-    int isRegistered(int handle, int type);  // 1 or 0
+    int isRegistered(int handle, qavso::SocketEventType::Enum type);  // 1 or 0
     int numSocketEvents(int handle);
     int numTotalSocketEvents() const;
 

@@ -8,7 +8,6 @@
 #include <thread>
 #include <vector>
 
-#include "qavso_socketcallbackregistry.h"
 #include "qavso_socketimputil.h"
 #include "qormt_latch.h"
 #include "qors_systemtime.h"

@@ -5,12 +5,6 @@
 
 namespace Tarnwell::qavso {
 
-size_t IoVecUtil::length(const ConstBuffer* buffers, int count) {
-    size_t total = 0;
-    for (int i = 0; i < count; ++i) total += buffers[i].length;
-    return total;
-}
-
 void IoVecUtil::pivot(int* index, size_t* offset, const ConstBuffer* buffers, int count, size_t byteOffset) {
     for (*index = 0; *index < count; ++*index) {
         if (byteOffset < buffers[*index].length) {

@@ -4,6 +4,7 @@
 #include <sys/uio.h>
 
 #include <cstddef>
+#include <numeric>
 
 namespace Tarnwell::qavso {
 
@@ -26,7 +27,11 @@ static_assert(offsetof(MutableBuffer, length) == offsetof(iovec, iov_len));
 static_assert(offsetof(ConstBuffer, length) == offsetof(iovec, iov_len));
 
 struct IoVecUtil {
-    static size_t length(const ConstBuffer* buffers, int count);
+    template <class Buffer>
+    static size_t length(const Buffer* buffers, int count) {
+        return std::accumulate(buffers, buffers + count, size_t{0},
+                               [](size_t total, const Buffer& buffer) { return total + buffer.length; });
+    }
 
     // Where the byte of this offset lies. Beyond the end: index is the count, and offset stays as it is.
     static void pivot(int* index, size_t* offset, const ConstBuffer* buffers, int count, size_t byteOffset);

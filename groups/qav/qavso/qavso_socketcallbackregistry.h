@@ -6,19 +6,10 @@
 #include <memory>
 #include <vector>
 
+#include "qavso_socketeventtype.h"
 #include "qor_function.h"
 
 namespace Tarnwell::qavso {
-
-struct SocketEventType {
-    enum Enum {
-        ACCEPT,   // a connection can be accepted
-        CONNECT,  // connecting has ended, well or not
-        READ,     // there is data, the end of the stream, or an error
-        WRITE     // data can be written
-    };
-    static constexpr int COUNT = 4;
-};
 
 // Not thread-safe. Callbacks may change the registry that calls them.
 class SocketCallbackRegistry {

@@ -1,0 +1,191 @@
+// One connection of a channel pool. Everything about it happens on the thread of its event manager, except that any
+// thread may write: directly to the socket when nothing is on its way, so that a lone message leaves at once, and into
+// a queue otherwise, so that the channel's thread sends at one go what several writers have gathered.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <climits>
+#include <memory>
+#include <vector>
+
+#include "qavmt_channelpoolconfiguration.h"
+#include "qavmt_tcptimereventmanager.h"
+#include "qavso_streamsocket.h"
+#include "qenbb_blob.h"
+#include "qormt_mutex.h"
+
+namespace Tarnwell::qavmt {
+
+struct ChannelEvent {
+    enum Enum {
+        CHANNEL_DOWN,
+        CHANNEL_UP,
+        READ_TIMEOUT,
+        SEND_BUFFER_FULL,  // a message was refused; WRITE_QUEUE_LOWWATER follows
+        MESSAGE_DISCARDED,
+        AUTO_READ_ENABLED,
+        AUTO_READ_DISABLED,
+        WRITE_QUEUE_LOWWATER,
+        CHANNEL_READ_CLOSED,  // these two only where the halves of a connection are closed separately
+        CHANNEL_WRITE_CLOSED
+    };
+};
+
+// The bytes that wait to be sent, in the buffers in which they came.
+class OutgoingBytes {
+public:
+    bool isEmpty() const { return d_first == d_buffers.size(); }
+    void append(const qenbb::Blob& data);
+
+    // The next buffers to send; returns their number.
+    int gather(qavso::ConstBuffer* buffers, int maximum) const;
+    void consume(int length);
+
+private:
+    std::vector<qenbb::BlobBuffer> d_buffers;
+    size_t d_first = 0;  // those before it are sent
+    int d_offset = 0;    // and so many bytes of that one
+};
+
+class Channel : public std::enable_shared_from_this<Channel> {
+public:
+    // All but the last are called on the channel's thread.
+    class Owner {
+    public:
+        virtual void onChannelEvent(Channel& channel, int event) = 0;
+        // Bytes have come; what the owner leaves in the blob it gets again with the next ones.
+        virtual void onChannelData(Channel& channel, qenbb::Blob* data) = 0;
+        // Nothing can be sent or received any more. CHANNEL_DOWN follows.
+        virtual void onChannelClosed(Channel& channel) = 0;
+
+    protected:
+        ~Owner() = default;
+    };
+
+    enum Type { LISTENING = 1, ACCEPTED = 2, CONNECTING = 3, CONNECTED = 4, IMPORTED = 5 };
+
+    struct Settings {
+        int channelId;
+        int sourceId;
+        Type type;
+        bool allowHalfOpenConnections;
+        bool alwaysEnqueue;
+    };
+
+    enum { SEND_CLOSED = 1, RECEIVE_CLOSED = 2, CLOSED = 3 };
+
+    // Shutdown of one direction or both; or of receiving now, and of sending when everything is sent. Where halves
+    // can't be closed separately each of them closes both, at once.
+    enum ShutdownKind { RECEIVE, SEND, BOTH, GRACEFUL };
+
+    // The others outlive the channel.
+    Channel(std::unique_ptr<qavso::StreamSocket> socket, const Settings& settings,
+            const ChannelPoolConfiguration& configuration, qenbb::BlobBufferFactory* readBuffers,
+            TcpTimerEventManager* manager, Owner* owner);
+
+    // CHANNEL_UP comes first of all events.
+    void start(bool enableRead);
+
+    void enableRead();  // also offers again what the owner has left
+    void disableRead();
+    int shutdown(int kind);  // 0, or 1 when that was closed before
+    bool isClosed(int directions = CLOSED) const { return (d_shutdownState & directions) == directions; }
+
+    // 0 written or queued; -2 the queue is full, -4 by the caller's own mark; -3 closed.
+    [[nodiscard]] int write(const qenbb::Blob& data, int highWaterMark = INT_MAX);
+    void setWriteQueueWatermarks(int lowWater, int highWater);
+
+    // Runs on the channel's thread; destroyed without running when the pool stops before.
+    void execute(TcpTimerEventManager::Callback job) { d_manager->execute(std::move(job)); }
+    TcpTimerEventManager& manager() const { return *d_manager; }
+
+    const Settings& settings() const { return d_settings; }
+    int id() const { return d_settings.channelId; }
+    const qavso::IPv4Address& peerAddress() const { return d_peerAddress; }  // 0 when it can't be read any more
+    const qavso::IPv4Address& localAddress() const { return d_localAddress; }
+    qavso::StreamSocket& socket() const { return *d_socket; }
+    const qors::TimeInterval& creationTime() const { return d_creationTime; }
+
+    int context() const { return d_context; }  // whatever the owner's user has set
+    void setContext(int context) { d_context = context; }
+
+    int64_t numBytesRead() const { return d_numBytesRead; }
+    int64_t numBytesWritten() const { return d_numBytesWritten; }
+    int64_t numBytesRequestedToBeWritten() const;
+    int64_t writeQueueSize() const;
+    int64_t recordedMaxWriteQueueSize() const;
+    void resetRecordedMaxWriteQueueSize();
+
+private:
+    // Who sends. Only he touches the socket's sending side and d_current.
+    enum class Writer { NOBODY, CALLER, MANAGER };
+
+    int directionsOf(int kind);
+    void post(void (Channel::*function)());
+    void postEvent(int event);
+    void raise(int event) { d_owner->onChannelEvent(*this, event); }
+
+    void startReading();
+    void stopReading();
+    void readPass();
+    int prepareRead();
+    void handleReadTimeout();
+    void setReadTimer();
+    void removeReadTimer();
+
+    void writePass();
+    int writeSome();
+    bool takeWaiting();
+    void finishDirectWrite();
+    void finishWriting();
+    void waitForWriting();
+    void stopWaitingForWriting();
+
+    void handleReadClosed();
+    void handleDown();
+    void reportFull() REQUIRES(d_writeMutex);
+    void reportLowWater() REQUIRES(d_writeMutex);
+
+    const std::unique_ptr<qavso::StreamSocket> d_socket;
+    const Settings d_settings;
+    const ReadDataPolicy::Enum d_readDataPolicy;
+    qenbb::BlobBufferFactory* const d_readBuffers;
+    TcpTimerEventManager* const d_manager;
+    Owner* const d_owner;
+    const qors::TimeInterval d_creationTime;
+    qavso::IPv4Address d_peerAddress, d_localAddress;
+    std::atomic<int> d_context{0};
+    std::atomic<int> d_shutdownState{0};  // the closed directions
+    std::atomic<int64_t> d_numBytesRead{0}, d_numBytesWritten{0};
+
+    // Of the channel's thread.
+    bool d_isReadEnabled = false;
+    bool d_isReadPassPosted = false;
+    bool d_isWriteRegistered = false;
+    bool d_isDown = false;
+    qenbb::Blob d_data;  // received, followed by free buffers
+    int d_numReadBuffers = 1;
+    std::array<qavso::MutableBuffer, 32> d_readVector;
+    qors::TimeInterval d_readTimeout;  // 0: none
+    int d_readTimer = 0;               // 0: none
+
+    // Of the writer.
+    OutgoingBytes d_current;
+    std::array<qavso::ConstBuffer, 256> d_writeVector;
+
+    mutable qormt::Mutex d_writeMutex;
+    Writer d_writer GUARDED_BY(d_writeMutex) = Writer::NOBODY;
+    OutgoingBytes d_waiting GUARDED_BY(d_writeMutex);  // follow the current ones
+    int64_t d_queueSize GUARDED_BY(d_writeMutex) = 0;  // of both
+    int64_t d_maxQueueSize GUARDED_BY(d_writeMutex) = 0;
+    int64_t d_numBytesRequested GUARDED_BY(d_writeMutex) = 0;
+    int64_t d_lastWriteTime GUARDED_BY(d_writeMutex) = 0;
+    int d_lowWater GUARDED_BY(d_writeMutex);
+    int d_highWater GUARDED_BY(d_writeMutex);
+    bool d_isFull GUARDED_BY(d_writeMutex) = false;  // reported, and not yet taken back
+    bool d_closesWhenSent GUARDED_BY(d_writeMutex) = false;
+    bool d_isDownHeldBack GUARDED_BY(d_writeMutex) = false;  // until the direct write ends
+};
+
+}  // namespace Tarnwell::qavmt

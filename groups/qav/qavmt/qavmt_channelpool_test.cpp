@@ -1,0 +1,456 @@
+#include "qavmt_channelpool.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+#include <numeric>
+#include <thread>
+
+#include "qavmt_channelpoolchannel.h"
+#include "qavso_inetstreamsocket.h"
+#include "qenbb_blobutil.h"
+#include "qenbb_pooledblobbufferfactory.h"
+#include "qormt_latch.h"
+
+namespace Tarnwell::qavmt {
+namespace {
+
+using qavso::SocketImpUtil;
+using qormt::Latch;
+using Events = std::vector<int>;
+
+qenbb::Blob blobOf(std::string_view text) {
+    static auto* const factory = new qenbb::PooledBlobBufferFactory(1000);
+    qenbb::Blob blob(factory);
+    qenbb::BlobUtil::append(&blob, text.data(), 0, static_cast<int>(text.size()));
+    return blob;
+}
+
+std::string textOf(const qenbb::Blob& blob) {
+    std::string text(blob.length(), '\0');
+    qenbb::BlobUtil::copy(text.data(), blob, 0, blob.length());
+    return text;
+}
+
+// The other end of a channel.
+struct Peer {
+    ~Peer() { close(); }
+    void close() {
+        if (socket != -1) SocketImpUtil::close(std::exchange(socket, -1));
+    }
+    void reset() {
+        const linger atOnce{1, 0};
+        setsockopt(socket, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+        close();
+    }
+    void send(std::string_view text) const {
+        while (!text.empty()) {
+            const int length = SocketImpUtil::write(socket, text.data(), text.size());
+            ASSERT_GT(length, 0);
+            text.remove_prefix(length);
+        }
+    }
+    std::string receive(size_t length) const {
+        std::string text(length, '\0');
+        for (size_t received = 0; received < length;) {
+            const int count = SocketImpUtil::read(text.data() + received, socket, length - received);
+            if (count <= 0) return text.substr(0, received);
+            received += count;
+        }
+        return text;
+    }
+    int socket = -1;
+};
+
+class ChannelPools : public testing::Test {
+protected:
+    static ChannelPoolConfiguration settings() {
+        ChannelPoolConfiguration configuration;
+        configuration.maxIncomingMessageSize = 4032;
+        configuration.readTimeout = 0;
+        configuration.maxConnections = 3;
+        return configuration;
+    }
+
+    void SetUp() override { ASSERT_EQ(d_pool.start(), 0); }
+    void TearDown() override {
+        EXPECT_EQ(d_pool.stop(), 0);
+        d_channels.clear();
+    }
+
+    std::shared_ptr<ChannelPoolChannel> open(Peer* peer, bool allowHalfOpen = false) {
+        int pair[2];
+        EXPECT_EQ(SocketImpUtil::socketPair(pair, SOCK_STREAM), 0);
+        peer->socket = pair[0];
+        std::unique_ptr<qavso::StreamSocket> socket = std::make_unique<qavso::InetStreamSocket>(pair[1]);
+        EXPECT_EQ(d_pool.import(&socket, ++d_lastSourceId, false, allowHalfOpen), 0);
+        waitFor(ChannelEvent::CHANNEL_UP);
+        std::unique_lock lock(d_mutex);
+        return d_channels[d_lastSourceId];
+    }
+
+    // Until the newest channel has this event.
+    void waitFor(int event) {
+        std::unique_lock lock(d_mutex);
+        d_changed.wait(lock, [&] {
+            const Events& events = d_events[d_lastSourceId];
+            return std::find(events.begin(), events.end(), event) != events.end();
+        });
+    }
+    Events events() {
+        std::unique_lock lock(d_mutex);
+        return d_events[d_lastSourceId];
+    }
+
+    void onEvent(Channel& channel, int event) {
+        const std::unique_lock lock(d_mutex);
+        auto& adapter = d_channels[channel.settings().sourceId];
+        if (event == ChannelEvent::CHANNEL_UP) {
+            adapter = std::make_shared<ChannelPoolChannel>(d_pool.findChannel(channel.id()));
+        }
+        d_events[channel.settings().sourceId].push_back(event);
+        d_changed.notify_all();
+    }
+    void onData(Channel& channel, qenbb::Blob* data) {
+        std::unique_lock lock(d_mutex);
+        const auto adapter = d_channels[channel.settings().sourceId];
+        lock.unlock();
+        adapter->onData(data);
+    }
+    void onPoolEvent(int event, int, int, bool isLast) {
+        const std::unique_lock lock(d_mutex);
+        d_poolEvents.push_back(isLast ? -event : event);
+        d_changed.notify_all();
+    }
+
+    std::mutex d_mutex;
+    std::condition_variable d_changed;
+    int d_lastSourceId = 0;
+    std::map<int, Events> d_events;
+    std::map<int, std::shared_ptr<ChannelPoolChannel>> d_channels;
+    Events d_poolEvents;
+    qenbb::PooledBlobBufferFactory d_buffers{4032};
+    ChannelPool d_pool{settings(), &d_buffers, [this](Channel& channel, int event) { onEvent(channel, event); },
+                       [this](Channel& channel, qenbb::Blob* data) { onData(channel, data); },
+                       [this](int event, int sourceId, int errorCode, bool isLast) {
+                           onPoolEvent(event, sourceId, errorCode, isLast);
+                       }};
+};
+
+TEST_F(ChannelPools, collectWhatAReadNeeds) {
+    Peer peer;
+    const auto channel = open(&peer);
+    std::string sent(10'000'000, '\0');
+    for (size_t i = 0; i < sent.size(); ++i) sent[i] = static_cast<char>(i * 7 / 5);
+    const struct {
+        size_t piece, total;
+    } cases[] = {{1, 5000}, {4031, sent.size()}, {4032, sent.size()}, {4033, sent.size()}, {200'000, sent.size()}};
+    for (const auto& c : cases) {
+        Latch isThere(1);
+        int numCalls = 0;
+        const auto callback = [&](int result, int* numConsumed, int*, const qenbb::Blob& data) {
+            EXPECT_EQ(result, AsyncChannel::RESULT_SUCCESS);
+            EXPECT_TRUE(textOf(data) == sent.substr(0, c.total)) << c.piece;
+            *numConsumed = data.length();
+            ++numCalls;
+            isThere.arrive();
+        };
+        EXPECT_EQ(channel->read(static_cast<int>(c.total), callback), 0);
+        for (size_t offset = 0; offset < c.total; offset += c.piece) {
+            peer.send(std::string_view(sent).substr(offset, std::min(c.piece, c.total - offset)));
+        }
+        isThere.wait();
+        EXPECT_EQ(numCalls, 1);
+    }
+}
+
+TEST_F(ChannelPools, serveReadsOneAfterTheOther) {
+    Peer peer;
+    const auto channel = open(&peer);
+    std::string calls;
+    Latch areServed(2), isLast(1);
+    const auto take = [&](int length, Latch* latch) {
+        return [&calls, length, latch](int, int* numConsumed, int*, const qenbb::Blob& data) {
+            calls += textOf(data) + '|';
+            *numConsumed = length;
+            latch->arrive();
+        };
+    };
+    EXPECT_EQ(channel->read(4, take(4, &areServed)), 0);
+    EXPECT_EQ(channel->read(8, take(8, &areServed)), 0);
+    peer.send("123456789ABCDEF");
+    areServed.wait();
+    EXPECT_EQ(channel->read(3, take(3, &isLast)), 0);  // is there already
+    isLast.wait();
+    EXPECT_EQ(calls, "123456789ABCDEF|56789ABCDEF|DEF|");
+
+    // A request that stays, and takes more or less than there is.
+    calls.clear();
+    Latch isDone(1);
+    int round = 0;
+    EXPECT_EQ(channel->read(1,
+                            [&](int, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
+                                calls += textOf(data) + '|';
+                                static constexpr int CONSUMED[] = {-1, 2, 100}, NEEDED[] = {6, 4, 0};
+                                *numConsumed = CONSUMED[round];
+                                *numNeeded = NEEDED[round];
+                                if (round == 0) peer.send("def");
+                                if (++round == 3) isDone.arrive();
+                            }),
+              0);
+    peer.send("abc");
+    isDone.wait();
+    EXPECT_EQ(calls, "abc|abcdef|cdef|");
+}
+
+TEST_F(ChannelPools, keepWhatNobodyTook) {
+    Peer peer;
+    const auto channel = open(&peer);
+    const std::string sent(1'000'000, 'x');
+    for (int round = 0; round < 3; ++round) {
+        Latch isThere(1);
+        EXPECT_EQ(channel->read(1'000'000,
+                                [&](int, int*, int*, const qenbb::Blob& data) {
+                                    EXPECT_TRUE(textOf(data) == sent);
+                                    isThere.arrive();
+                                }),
+                  0);
+        if (round == 0) peer.send(sent);
+        isThere.wait();
+    }
+}
+
+TEST_F(ChannelPools, endReadsThatWait) {
+    Peer peer;
+    const auto channel = open(&peer);
+    std::string results;
+    const auto note = [&](Latch* latch) {
+        return [&results, latch](int result, int*, int*, const qenbb::Blob& data) {
+            results += std::to_string(result) + (data.length() ? "! " : " ");
+            if (latch) latch->arrive();
+        };
+    };
+    Latch isOver(1), areCancelled(1), isCancelled(1);
+    EXPECT_EQ(channel->timedRead(5, qors::TimeInterval(1, 0), note(&isOver)), 0);
+    isOver.wait();
+    EXPECT_EQ(channel->timedRead(5, qors::TimeInterval(INT64_MAX, 0), note(nullptr)), 0);
+    EXPECT_EQ(channel->read(5, note(&areCancelled)), 0);
+    channel->cancelRead();
+    areCancelled.wait();
+    EXPECT_EQ(results, "1 4 4 ");
+
+    // One that is cancelled while it is served, and wants more.
+    results.clear();
+    EXPECT_EQ(channel->read(1,
+                            [&](int result, int*, int* numNeeded, const qenbb::Blob&) {
+                                results += std::to_string(result) + ' ';
+                                *numNeeded = 100;
+                                if (result == AsyncChannel::RESULT_CANCELED) return isCancelled.arrive();
+                                channel->cancelRead();
+                            }),
+              0);
+    peer.send("x");
+    isCancelled.wait();
+    EXPECT_EQ(results, "0 4 ");
+
+    EXPECT_EQ(channel->read(100, [](int, int*, int*, const qenbb::Blob&) { ADD_FAILURE(); }), 0);
+    channel->close();
+    EXPECT_EQ(channel->read(1, note(nullptr)), -6);
+    EXPECT_EQ(channel->write(blobOf("x")), -3);
+    waitFor(ChannelEvent::CHANNEL_DOWN);
+    EXPECT_EQ(d_pool.findChannel(channel->channel().id()), nullptr);
+}
+
+TEST_F(ChannelPools, writeWholeMessagesInOrder) {
+    constexpr int WRITERS = 8, MESSAGES = 4000;
+    Peer peer;
+    const auto channel = open(&peer);
+    std::atomic<int> numRefused{0};
+    std::atomic<int64_t> numBytes{0};
+    std::vector<std::thread> writers;
+    for (int writer = 0; writer < WRITERS; ++writer) {
+        writers.emplace_back([&, writer] {
+            for (int number = 0; number < MESSAGES; ++number) {
+                std::string text = std::to_string(writer) + ' ' + std::to_string(number) + ' ';
+                text.append(number % 7 == 0 ? 3000 : 20, 'a' + writer).append("\n");
+                const qenbb::Blob message = blobOf(text);
+                int rc = 0;
+                while ((rc = channel->write(message)) == -2) {
+                    ++numRefused;
+                    std::this_thread::yield();
+                }
+                EXPECT_EQ(rc, 0);
+                numBytes += static_cast<int64_t>(text.size());
+            }
+        });
+    }
+    std::thread reader([&] {
+        std::vector<int> next(WRITERS);
+        std::string received;
+        char buffer[1000];
+        for (int numMessages = 0; numMessages < WRITERS * MESSAGES;) {
+            const int count = SocketImpUtil::read(buffer, peer.socket, sizeof buffer);
+            ASSERT_GT(count, 0);
+            received.append(buffer, count);
+            size_t start = 0;
+            for (size_t end = 0; (end = received.find('\n', start)) != std::string::npos; start = end + 1) {
+                int writer = 0, number = 0, length = 0;
+                ASSERT_EQ(std::sscanf(received.c_str() + start, "%d %d %n", &writer, &number, &length), 2);
+                ASSERT_EQ(number, next[writer]++);
+                ASSERT_EQ(received.find_first_not_of(static_cast<char>('a' + writer), start + length), end);
+                ++numMessages;
+            }
+            received.erase(0, start);
+        }
+    });
+    for (std::thread& writer : writers) writer.join();
+    reader.join();
+    EXPECT_GT(numRefused, 0);
+    EXPECT_EQ(channel->channel().numBytesWritten(), numBytes);
+    channel->close();
+    waitFor(ChannelEvent::CHANNEL_DOWN);
+    Events marks;
+    std::ranges::copy_if(events(), std::back_inserter(marks), [](int event) {
+        return event == ChannelEvent::SEND_BUFFER_FULL || event == ChannelEvent::WRITE_QUEUE_LOWWATER;
+    });
+    EXPECT_FALSE(marks.empty());
+    for (size_t i = 0; i < marks.size(); ++i) {
+        EXPECT_EQ(marks[i], i % 2 ? ChannelEvent::WRITE_QUEUE_LOWWATER : ChannelEvent::SEND_BUFFER_FULL);
+    }
+}
+
+TEST_F(ChannelPools, surviveAPeerThatResets) {
+    Peer peer;
+    const auto channel = open(&peer);
+    EXPECT_EQ(channel->read(1, [](int, int*, int*, const qenbb::Blob&) {}), 0);
+    Latch areWriting(4);
+    std::vector<std::thread> writers;
+    for (int writer = 0; writer < 4; ++writer) {
+        writers.emplace_back([&] {
+            const qenbb::Blob message = blobOf("message");
+            EXPECT_EQ(channel->write(message), 0);
+            areWriting.arrive();
+            int rc = 0;
+            while (rc == 0 || rc == -2) rc = channel->write(message);
+            EXPECT_EQ(rc, -3);
+        });
+    }
+    areWriting.wait();
+    peer.reset();
+    for (std::thread& writer : writers) writer.join();
+    waitFor(ChannelEvent::CHANNEL_DOWN);
+    EXPECT_EQ(d_pool.stop(), 0);
+    EXPECT_EQ(std::ranges::count(events(), ChannelEvent::CHANNEL_DOWN), 1);
+    EXPECT_EQ(events().back(), ChannelEvent::CHANNEL_DOWN);
+}
+
+TEST_F(ChannelPools, sendABurstBeforeTheEnd) {
+    Peer peer;
+    const auto channel = open(&peer);
+    std::string expected;
+    for (int i = 0; i < 100; ++i) {
+        expected += std::to_string(i);
+        EXPECT_EQ(channel->write(blobOf(std::to_string(i))), 0);
+    }
+    channel->close();
+    EXPECT_EQ(peer.receive(expected.size()), expected);
+    waitFor(ChannelEvent::CHANNEL_DOWN);
+}
+
+TEST_F(ChannelPools, serveOthersWhileOnePeerFloods) {
+    Peer flooding, quiet;
+    EXPECT_EQ(open(&flooding)->read(1,
+                                    [](int, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
+                                        *numConsumed = data.length();
+                                        *numNeeded = 1;
+                                    }),
+              0);
+    std::thread flood([&] {
+        const std::string text(1'000'000, 'x');
+        while (SocketImpUtil::write(flooding.socket, text.data(), text.size()) > 0) {
+        }
+    });
+    const auto channel = open(&quiet);
+    EXPECT_EQ(channel->read(1,
+                            [&](int, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
+                                EXPECT_EQ(channel->write(data), 0);
+                                *numConsumed = data.length();
+                                *numNeeded = 1;
+                            }),
+              0);
+    for (int i = 0; i < 100; ++i) {
+        quiet.send("ping");
+        EXPECT_EQ(quiet.receive(4), "ping");
+    }
+    EXPECT_EQ(d_pool.stop(), 0);
+    d_channels.clear();  // the last owners of the sockets, which close them
+    flood.join();
+}
+
+TEST_F(ChannelPools, closeHalvesSeparatelyWhereAllowed) {
+    using enum ChannelEvent::Enum;
+    Peer peer;
+    auto channel = open(&peer, true);
+    EXPECT_EQ(channel->read(1, [](int, int*, int*, const qenbb::Blob&) {}), 0);
+    SocketImpUtil::shutdown(peer.socket, SHUT_WR);
+    waitFor(CHANNEL_READ_CLOSED);
+    EXPECT_EQ(channel->write(blobOf("still")), 0);
+    EXPECT_EQ(peer.receive(5), "still");
+    channel->close();
+    waitFor(CHANNEL_DOWN);
+    EXPECT_EQ(events(),
+              (Events{CHANNEL_UP, AUTO_READ_ENABLED, CHANNEL_READ_CLOSED, CHANNEL_WRITE_CLOSED, CHANNEL_DOWN}));
+}
+
+TEST_F(ChannelPools, haveALimit) {
+    Peer peers[4];
+    for (int i = 0; i < 3; ++i) open(&peers[i]);
+    {
+        std::unique_lock lock(d_mutex);
+        d_changed.wait(lock, [&] { return !d_poolEvents.empty(); });
+        EXPECT_EQ(d_poolEvents, Events{PoolEvent::CHANNEL_LIMIT});
+    }
+    int pair[2];
+    ASSERT_EQ(SocketImpUtil::socketPair(pair, SOCK_STREAM), 0);
+    peers[3].socket = pair[0];
+    std::unique_ptr<qavso::StreamSocket> socket = std::make_unique<qavso::InetStreamSocket>(pair[1]);
+    EXPECT_EQ(d_pool.import(&socket, 4, false), -1);
+    EXPECT_NE(socket, nullptr);
+    peers[2].close();
+    d_channels[3]->close();
+    waitFor(ChannelEvent::CHANNEL_DOWN);
+    EXPECT_EQ(d_pool.import(&socket, 4, false), 0);
+}
+
+TEST_F(ChannelPools, connect) {
+    const auto listener = qavso::InetStreamSocketFactory().allocate();
+    qavso::IPv4Address address;
+    ASSERT_EQ(listener->bind({"127.0.0.1", 0}), 0);
+    ASSERT_EQ(listener->localAddress(&address), 0);
+
+    // Nobody listens yet.
+    ConnectOptions options;
+    options.serverEndpoint = qavso::Endpoint{"127.0.0.1", address.port()};
+    options.numAttempts = 3;
+    options.timeout = qors::TimeInterval(0, 1'000'000);
+    EXPECT_EQ(d_pool.connect(7, options), 0);
+    {
+        std::unique_lock lock(d_mutex);
+        d_changed.wait(lock, [&] { return d_poolEvents.size() == 3; });
+        EXPECT_EQ(d_poolEvents,
+                  (Events{PoolEvent::ERROR_CONNECTING, PoolEvent::ERROR_CONNECTING, -PoolEvent::ERROR_CONNECTING}));
+    }
+    ASSERT_EQ(listener->listen(1), 0);
+    d_lastSourceId = 7;
+    options.timeout = qors::TimeInterval(10, 0);
+    options.socketOptions.emplace().tcpNoDelay = true;
+    options.localAddress = qavso::IPv4Address("127.0.0.1", 0);
+    EXPECT_EQ(d_pool.connect(7, options), 0);
+    waitFor(ChannelEvent::AUTO_READ_ENABLED);
+    EXPECT_EQ(d_channels[7]->peerAddress(), address);
+}
+
+}  // namespace
+}  // namespace Tarnwell::qavmt

@@ -1,0 +1,66 @@
+// One outgoing connection of a channel pool: attempts at regular times until one succeeds or none is left.
+#pragma once
+
+#include <memory>
+
+#include "qavmt_channelpoolconfiguration.h"
+#include "qavmt_tcptimereventmanager.h"
+
+namespace Tarnwell::qavmt {
+
+struct PoolEvent {
+    enum Enum {
+        ACCEPT_TIMEOUT,
+        ERROR_ACCEPTING,
+        ERROR_CONNECTING,
+        CHANNEL_LIMIT,
+        CAPACITY_LIMIT,
+        ERROR_BINDING_LOCAL_ADDRESS,
+        ERROR_SETTING_SOCKET_OPTIONS
+    };
+};
+
+// Works on its event manager's thread, which calls its owner with no lock held.
+class Connector : public std::enable_shared_from_this<Connector> {
+public:
+    class Owner {
+    public:
+        // Takes the connected socket and ends the connector; or returns false when there is no room for it.
+        virtual bool onConnected(Connector& connector, std::unique_ptr<qavso::StreamSocket>* socket) = 0;
+        // An attempt has failed; after the last one the connector does nothing any more.
+        virtual void onConnectFailure(Connector& connector, int event, int errorCode, bool isLast) = 0;
+
+    protected:
+        ~Owner() = default;
+    };
+
+    Connector(int sourceId, const ConnectOptions& options, const qavso::IPv4Address& serverAddress,
+              TcpTimerEventManager* manager, Owner* owner);
+    ~Connector();
+
+    void start();
+
+    int sourceId() const { return d_sourceId; }
+    const ConnectOptions& options() const { return d_options; }
+
+private:
+    void attempt();
+    void connect();
+    void handleConnect();
+    void handleTimer();
+    void setTimer();
+    void fail(int event, int errorCode);
+    void releaseSocket();
+
+    const int d_sourceId;
+    ConnectOptions d_options;
+    qavso::IPv4Address d_serverAddress;
+    TcpTimerEventManager* const d_manager;
+    Owner* const d_owner;
+    int d_attemptsLeft;  // never 0 where there is no limit
+    qors::TimeInterval d_nextAttemptTime;
+    int d_timer = 0;
+    std::unique_ptr<qavso::StreamSocket> d_socket;
+};
+
+}  // namespace Tarnwell::qavmt
