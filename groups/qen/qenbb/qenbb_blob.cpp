@@ -27,6 +27,12 @@ BlobBufferFactory* orInvalid(BlobBufferFactory* factory) {
 
 }  // namespace
 
+BlobBuffer::BlobBuffer(int size) {
+    auto bytes = std::make_shared_for_overwrite<char[]>(size);
+    char* const data = bytes.get();
+    reset({std::move(bytes), data}, size);
+}
+
 std::ostream& BlobBuffer::print(std::ostream& stream, int, int) const {
     return qenb::Print::hexDump(stream, {data(), static_cast<size_t>(d_size)}).flush();
 }

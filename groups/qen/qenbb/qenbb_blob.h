@@ -15,6 +15,7 @@ namespace Tarnwell::qenbb {
 class BlobBuffer {
 public:
     BlobBuffer() = default;
+    explicit BlobBuffer(int size);  // a fresh one on the heap, for sizes that no factory serves
     BlobBuffer(std::shared_ptr<char> buffer, int size) { reset(std::move(buffer), size); }
 
     void reset() { reset(nullptr, 0); }

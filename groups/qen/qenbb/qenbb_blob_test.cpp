@@ -40,8 +40,7 @@ std::string textOf(const Blob& blob) {
 }
 
 BlobBuffer bufferOf(int size, char fill = 'x') {
-    BlobBuffer buffer;
-    if (size > 0) PooledBlobBufferFactory(size).allocate(&buffer);
+    BlobBuffer buffer(size);
     std::fill_n(buffer.data(), size, fill);
     return buffer;
 }
