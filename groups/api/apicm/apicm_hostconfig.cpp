@@ -1,0 +1,1 @@
+#include "apicm_hostconfig.h"

@@ -1,0 +1,34 @@
+#include "apism_versionnumber.h"
+
+#include <ostream>
+
+#include "qenb_stringutil.h"
+#include "qoxut_parseutil.h"
+#include "qoxut_tokenizer.h"
+
+namespace Tarnwell::apism {
+
+std::string VersionNumber::toString() const {
+    std::string text = std::to_string(d_parts[0]);
+    for (size_t i = 1; i < d_parts.size(); ++i) text += '.' + std::to_string(d_parts[i]);
+    return text;
+}
+
+int VersionNumber::parse(VersionNumber* result, const char* text) {
+    if (!result || !text) return -1;
+    qoxut::Tokenizer tokenizer(text, ".");
+    if (!tokenizer.isValid()) return -2;
+    VersionNumber version;
+    for (int i = 0; i < 4 && tokenizer.isValid(); ++i, tokenizer.advance()) {
+        std::string_view part = qenb::StringUtil::ltrim(tokenizer.token());
+        int number = 0;
+        if (qoxut::ParseUtil::parseInt(&part, &number) != 0 || !part.empty()) return -3 - i;
+        version.d_parts[i] = static_cast<uint8_t>(number);
+    }
+    *result = version;
+    return 0;
+}
+
+std::ostream& operator<<(std::ostream& stream, const VersionNumber& version) { return stream << version.toString(); }
+
+}  // namespace Tarnwell::apism
