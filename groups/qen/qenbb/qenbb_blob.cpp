@@ -66,7 +66,7 @@ Blob& Blob::operator=(Blob&& other) noexcept {
 }
 
 void Blob::changeBuffer(int length) {
-    QORS_ASSERT(0 <= length);
+    QORS_ASSERT_OPT(0 <= length);
     while (d_totalSize < length) {
         BlobBuffer buffer;
         d_factory->allocate(&buffer);
@@ -120,6 +120,7 @@ void Blob::insertBuffer(int index, BlobBuffer buffer) {
 }
 
 void Blob::removeBuffers(int index, int count) {
+    if (count == 0) return;
     int size = 0;
     int sizeBeforeEnd = 0;  // of those that lie before the data's last buffer
     for (int i = index; i < index + count; ++i) {

@@ -240,6 +240,7 @@ TEST_F(BlobTest, refusesRangesOutsideTheBlob) {
     refuses([&] { BlobUtil::copy(&blob, 17, bytes, 4); });
     refuses([&] { BlobUtil::append(&blob, Blob(blob), INT_MAX, 4); });
     refuses([&] { BlobUtil::append(&blob, bytes, 0, INT_MAX); });
+    refuses([&] { blob.setLength(-1); });
     refuses([&] { BlobUtil::erase(&blob, 14, 2); });
     refuses([&] { PooledBlobBufferFactory(0); });
     EXPECT_EQ(textOf(blob), "0123456789abcde");
