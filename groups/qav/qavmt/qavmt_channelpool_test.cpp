@@ -331,7 +331,7 @@ TEST_F(ChannelPools, surviveAPeerThatResets) {
         writers.emplace_back([&] {
             const qenbb::Blob message = blobOf("message");
             EXPECT_EQ(channel->write(message), 0);
-            areWriting.arrive();
+            areWriting.arriveAndWait();  // the queue has room for the first messages only while nobody floods it
             int rc = 0;
             while (rc == 0 || rc == -2) rc = channel->write(message);
             EXPECT_EQ(rc, -3);
