@@ -138,12 +138,12 @@ int BerUtil::putUnsigned64(std::streambuf* streamBuf, uint64_t value) {
 
 int BerUtil::getInteger(std::streambuf* streamBuf, int64_t* value, int length, int width, bool isSigned) {
     if (length < 0 || length > width + (isSigned ? 0 : 1)) return -1;
-    uint64_t number = 0;
-    for (int i = 0; i < length; ++i) {
+    const int first = length > 0 ? streamBuf->sgetc() : 0;
+    if (length > width && first != 0) return -1;
+    uint64_t number = first & 0x80 ? ~uint64_t{0} : 0;
+    for (; length > 0; --length) {
         int octet = 0;
         if (!getOctet(streamBuf, &octet)) return -1;
-        if (i == 0 && length > width && octet != 0) return -1;
-        if (i == 0 && octet & 0x80) number = ~uint64_t{0};
         number = number << 8 | static_cast<uint64_t>(octet);
     }
     *value = static_cast<int64_t>(number);
