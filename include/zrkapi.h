@@ -667,49 +667,47 @@ void zrkapi_Request_setPreferredRoute(zrkapi_Request* request, const zrkapi_Corr
 int zrkapi_RequestTemplate_addRef(zrkapi_RequestTemplate* requestTemplate);
 int zrkapi_RequestTemplate_release(zrkapi_RequestTemplate* requestTemplate);
 
-/* ---- Messages ---- */
+/* ---- Messages ----
+ * One unit of content inside an event: a response, a notification, a piece of subscription data. */
 
 /* Which part of a message that came in several this is, and whether a message repeats the whole present state, after
  * the program asked for it or by itself. */
 enum { ZRKAPI_FRAGMENT_NONE = 0, ZRKAPI_FRAGMENT_START = 1, ZRKAPI_FRAGMENT_INTERMEDIATE = 2, ZRKAPI_FRAGMENT_END = 3 };
 enum { ZRKAPI_RECAPTYPE_NONE = 0, ZRKAPI_RECAPTYPE_SOLICITED = 1, ZRKAPI_RECAPTYPE_UNSOLICITED = 2 };
 
+/* The type of the message is the name of its root element. */
 zrkapi_Name* zrkapi_Message_messageType(zrkapi_Message* message);
 const char* zrkapi_Message_typeString(zrkapi_Message* message);
+
+/* The root element, with the content. */
+zrkapi_Element* zrkapi_Message_elements(zrkapi_Message* message);
+
+/* Always the empty text: correlation ids tell what a message belongs to. */
 const char* zrkapi_Message_topicName(zrkapi_Message* message);
+
+/* The ids of the requests or subscriptions that the message is for; an UNSET one when the index is too high. The copy
+ * of a POINTER id has no hold on what it points to. */
 int zrkapi_Message_numCorrelationIds(zrkapi_Message* message);
 zrkapi_CorrelationId zrkapi_Message_correlationId(zrkapi_Message* message, size_t index);
+
+/* The service that the message comes from; null for messages of the library itself. */
 zrkapi_Service* zrkapi_Message_service(zrkapi_Message* message);
-zrkapi_Element* zrkapi_Message_elements(zrkapi_Message* message);
+
+/* Data that came beside the elements, or null. The size may be left out. */
 const void* zrkapi_Message_privateData(zrkapi_Message* message, size_t* size);
+
+/* Takes and gives back a reference, which keeps the message when its event goes. */
 int zrkapi_Message_addRef(zrkapi_Message* message);
 int zrkapi_Message_release(zrkapi_Message* message);
+
+/* One of the ZRKAPI_FRAGMENT_ and one of the ZRKAPI_RECAPTYPE_ values. */
 int zrkapi_Message_fragmentType(zrkapi_Message* message);
 int zrkapi_Message_recapType(zrkapi_Message* message);
+
+/* When the message arrived; 1 when the session options don't ask for these times. */
 int zrkapi_Message_timeReceived(zrkapi_Message* message, zrkapi_TimePoint* time);
 int zrkapi_Message_print(zrkapi_Message* message, zrkapi_StreamWriter writer, void* stream, int level,
                          int spacesPerLevel);
-
-/* subscription lists */
-zrkapi_SubscriptionList* zrkapi_SubscriptionList_create(void);
-void zrkapi_SubscriptionList_destroy(zrkapi_SubscriptionList* list);
-int zrkapi_SubscriptionList_clear(zrkapi_SubscriptionList* list);
-int zrkapi_SubscriptionList_size(zrkapi_SubscriptionList* list);
-int zrkapi_SubscriptionList_add(zrkapi_SubscriptionList* list, const char* subscription, const zrkapi_CorrelationId* id,
-                                const char** fields, const char** options, size_t numFields, size_t numOptions);
-int zrkapi_SubscriptionList_addResolved(zrkapi_SubscriptionList* list, const char* subscription,
-                                        const zrkapi_CorrelationId* id);
-int zrkapi_SubscriptionList_append(zrkapi_SubscriptionList* list, const zrkapi_SubscriptionList* source);
-int zrkapi_SubscriptionList_correlationIdAt(zrkapi_SubscriptionList* list, zrkapi_CorrelationId* id, size_t index);
-int zrkapi_SubscriptionList_topicStringAt(zrkapi_SubscriptionList* list, const char** subscription, size_t index);
-int zrkapi_SubscriptionList_isResolvedAt(zrkapi_SubscriptionList* list, int* resolved, size_t index);
-
-/* requests, request templates */
-void zrkapi_Request_destroy(zrkapi_Request* request);
-zrkapi_Element* zrkapi_Request_elements(zrkapi_Request* request);
-void zrkapi_Request_setPreferredRoute(zrkapi_Request* request, const zrkapi_CorrelationId* id);
-int zrkapi_RequestTemplate_addRef(zrkapi_RequestTemplate* requestTemplate);
-int zrkapi_RequestTemplate_release(zrkapi_RequestTemplate* requestTemplate);
 
 /* ---- Elements ----
  * The content of messages, requests and events: a tree of elements in the shape that the service's schema gives it. An
@@ -1175,7 +1173,11 @@ int zrkapi_ServiceRegistrationOptions_addActiveSubServiceCodeRange(zrkapi_Servic
 /* Goes back to serving no sub-service codes. */
 void zrkapi_ServiceRegistrationOptions_removeAllActiveSubServiceCodeRanges(zrkapi_ServiceRegistrationOptions* options);
 
-/* resolution lists */
+/* ---- Resolution lists ----
+ * The topics that a provider wants to have resolved, each with a correlation id, and later what became of it. A list
+ * may be used by any number of threads. While a session works on it, adding fails with ZRKAPI_ERROR_ILLEGAL_STATE. The
+ * texts and messages that it lends stay valid as long as the list. */
+
 enum {
     ZRKAPI_RESOLUTIONSTATUS_PENDING,
     ZRKAPI_RESOLUTIONSTATUS_RESOLVED,
@@ -1183,42 +1185,80 @@ enum {
     ZRKAPI_RESOLUTIONSTATUS_REGISTRATION_FAILED,
     ZRKAPI_RESOLUTIONSTATUS_BAD_TOPIC
 };
+
+/* A new list; or, given a list, another reference to it. */
 zrkapi_ResolutionList* zrkapi_ResolutionList_create(zrkapi_ResolutionList* from);
 void zrkapi_ResolutionList_destroy(zrkapi_ResolutionList* list);
+
+/* Adds a topic, as "//namespace/service/topic". An id that is UNSET is generated in the list, where
+ * zrkapi_ResolutionList_correlationIdAt finds it, and not in the caller's record. Two topics can't have the same id. */
 int zrkapi_ResolutionList_add(zrkapi_ResolutionList* list, const char* topic, const zrkapi_CorrelationId* id);
+
+/* Adds the topic of a "TopicSubscribed" message. */
 int zrkapi_ResolutionList_addFromMessage(zrkapi_ResolutionList* list, zrkapi_Message* message,
                                          const zrkapi_CorrelationId* id);
+
+/* An attribute to resolve with the topics. None is resolved yet: asked for an attribute, the list gives null. */
 int zrkapi_ResolutionList_addAttribute(zrkapi_ResolutionList* list, zrkapi_Name* attribute);
+
+/* The number of entries. */
 int zrkapi_ResolutionList_size(zrkapi_ResolutionList* list);
+
+/* What an entry holds; ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when there is none. The status is a ZRKAPI_RESOLUTIONSTATUS_. */
 int zrkapi_ResolutionList_correlationIdAt(zrkapi_ResolutionList* list, zrkapi_CorrelationId* id, size_t index);
 int zrkapi_ResolutionList_topicStringAt(zrkapi_ResolutionList* list, const char** topic, size_t index);
 int zrkapi_ResolutionList_statusAt(zrkapi_ResolutionList* list, int* status, size_t index);
+
+/* The result of a topic that was resolved; ZRKAPI_ERROR_UNKNOWN for any other. */
 int zrkapi_ResolutionList_messageAt(zrkapi_ResolutionList* list, zrkapi_Message** message, size_t index);
+
+/* The same by correlation id. The message is there for failures too, and null until there is a result. */
 int zrkapi_ResolutionList_topicString(zrkapi_ResolutionList* list, const char** topic, const zrkapi_CorrelationId* id);
 int zrkapi_ResolutionList_status(zrkapi_ResolutionList* list, int* status, const zrkapi_CorrelationId* id);
 int zrkapi_ResolutionList_message(zrkapi_ResolutionList* list, zrkapi_Message** message,
                                   const zrkapi_CorrelationId* id);
+
+/* Always null, see zrkapi_ResolutionList_addAttribute. */
 int zrkapi_ResolutionList_attribute(zrkapi_ResolutionList* list, zrkapi_Element** element, zrkapi_Name* attribute,
                                     const zrkapi_CorrelationId* id);
 int zrkapi_ResolutionList_attributeAt(zrkapi_ResolutionList* list, zrkapi_Element** element, zrkapi_Name* attribute,
                                       size_t index);
+
+/* The element of that name in a message, or null. */
 zrkapi_Element* zrkapi_ResolutionList_extractAttributeFromResolutionSuccess(zrkapi_Message* message,
                                                                             zrkapi_Name* attribute);
 
-/* topic lists */
+/* ---- Topic lists ----
+ * The topics that a provider wants to create, each with a correlation id, and later what became of it. All that is said
+ * of resolution lists holds for them. */
+
 enum { ZRKAPI_TOPICSTATUS_NOT_CREATED, ZRKAPI_TOPICSTATUS_CREATED, ZRKAPI_TOPICSTATUS_FAILED };
+
+/* A new list; or, given a list, another reference to it. */
 zrkapi_TopicList* zrkapi_TopicList_create(zrkapi_TopicList* from);
 void zrkapi_TopicList_destroy(zrkapi_TopicList* list);
+
+/* Adds a topic, like zrkapi_ResolutionList_add. */
 int zrkapi_TopicList_add(zrkapi_TopicList* list, const char* topic, const zrkapi_CorrelationId* id);
+
+/* Adds the topic of a "TopicSubscribed" or "ResolutionSuccess" message. */
 int zrkapi_TopicList_addFromMessage(zrkapi_TopicList* list, zrkapi_Message* message, const zrkapi_CorrelationId* id);
-int zrkapi_TopicList_correlationIdAt(zrkapi_TopicList* list, zrkapi_CorrelationId* id, size_t index);
-int zrkapi_TopicList_topicString(zrkapi_TopicList* list, const char** topic, const zrkapi_CorrelationId* id);
-int zrkapi_TopicList_topicStringAt(zrkapi_TopicList* list, const char** topic, size_t index);
-int zrkapi_TopicList_status(zrkapi_TopicList* list, int* status, const zrkapi_CorrelationId* id);
-int zrkapi_TopicList_statusAt(zrkapi_TopicList* list, int* status, size_t index);
-int zrkapi_TopicList_message(zrkapi_TopicList* list, zrkapi_Message** message, const zrkapi_CorrelationId* id);
-int zrkapi_TopicList_messageAt(zrkapi_TopicList* list, zrkapi_Message** message, size_t index);
+
+/* The number of entries. */
 int zrkapi_TopicList_size(zrkapi_TopicList* list);
+
+/* What an entry holds; ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when there is none. The status is a ZRKAPI_TOPICSTATUS_. */
+int zrkapi_TopicList_correlationIdAt(zrkapi_TopicList* list, zrkapi_CorrelationId* id, size_t index);
+int zrkapi_TopicList_topicStringAt(zrkapi_TopicList* list, const char** topic, size_t index);
+int zrkapi_TopicList_statusAt(zrkapi_TopicList* list, int* status, size_t index);
+
+/* The result of a topic that was created; ZRKAPI_ERROR_UNKNOWN for any other. */
+int zrkapi_TopicList_messageAt(zrkapi_TopicList* list, zrkapi_Message** message, size_t index);
+
+/* The same by correlation id. The message is there for failures too, and null until there is a result. */
+int zrkapi_TopicList_topicString(zrkapi_TopicList* list, const char** topic, const zrkapi_CorrelationId* id);
+int zrkapi_TopicList_status(zrkapi_TopicList* list, int* status, const zrkapi_CorrelationId* id);
+int zrkapi_TopicList_message(zrkapi_TopicList* list, zrkapi_Message** message, const zrkapi_CorrelationId* id);
 
 /* ---- Topics ----
  * What a provider publishes on. Its session makes topics and hands them out; a topic has the same handle everywhere. */

@@ -21,6 +21,8 @@ struct zrkapi_Identity : Tarnwell::Counted {};
 struct zrkapi_Message : Tarnwell::Counted {};
 struct zrkapi_MessageIterator : Tarnwell::Counted {};
 struct zrkapi_RequestTemplate : Tarnwell::Counted {};
+struct zrkapi_ResolutionList : Tarnwell::Counted {};
 struct zrkapi_Service : Tarnwell::Counted {};
 struct zrkapi_SubscriptionItr : Tarnwell::Counted {};
 struct zrkapi_Topic : Tarnwell::Counted {};
+struct zrkapi_TopicList : zrkapi_ResolutionList {};  // one implementation serves both

@@ -1,14 +1,10 @@
-#include "zrkapi_ielement.h"
-
-#include <gmock/gmock.h>
-
+#include "zrkapi_mockelement.h"
 #include "zrkapi_testutil.h"
 
 using namespace Tarnwell;
 using testing::_;
 using testing::DoAll;
 using testing::FieldsAre;
-using testing::NiceMock;
 using testing::Return;
 using testing::SetArgPointee;
 using testing::StrEq;
@@ -16,54 +12,15 @@ using testing::VariantWith;
 
 namespace {
 
-SchemaTypeDefImpl s_type(ZRKAPI_DATATYPE_SEQUENCE, Name("Quote"), "");
-SchemaFieldDefImpl s_definition({.name = Name("quote"), .type = &s_type});
-
-template <class Base>
-class Readable : public Base {
-public:
-    Readable() { ON_CALL(*this, definition).WillByDefault(testing::ReturnRef(s_definition)); }
-
-    MOCK_METHOD(SchemaFieldDefImpl&, definition, (), (const, override));
-    MOCK_METHOD(bool, isArray, (), (const, override));
-    MOCK_METHOD(bool, isReadOnly, (), (const, override));
-    MOCK_METHOD(bool, isNull, (), (const, override));
-    MOCK_METHOD(size_t, numValues, (), (const, override));
-    MOCK_METHOD(size_t, numElements, (), (const, override));
-    MOCK_METHOD(IElement*, findElement, (Name), (const, override));
-    MOCK_METHOD(int, getElement, (IElement**, Name), (const, override));
-    MOCK_METHOD(int, getElement, (IElement**, const char*), (const, override));
-    MOCK_METHOD(int, getElementAt, (IElement**, size_t), (const, override));
-    MOCK_METHOD(int, getChoice, (IElement**), (const, override));
-    MOCK_METHOD(int, getValue, (Value*, int, size_t), (const, override));
-    MOCK_METHOD(int, getValueAsString, (const char**, size_t), (const, override));
-    MOCK_METHOD(int, getValueAsElement, (IElement**, size_t), (const, override));
-    MOCK_METHOD(void, print, (std::ostream&, int, int), (const, override));
-};
-
-using MockElement = NiceMock<Readable<IElement>>;
-
-class Writable : public Readable<WritableElement> {
-public:
-    MOCK_METHOD(int, getOrMakeElement, (IElement**, Name), (override));
-    MOCK_METHOD(int, getOrMakeElement, (IElement**, const char*), (override));
-    MOCK_METHOD(int, setValue, (Value, size_t), (override));
-    MOCK_METHOD(int, setElement, (Name, Value), (override));
-    MOCK_METHOD(int, setChoice, (IElement**, Name), (override));
-    MOCK_METHOD(int, appendElement, (IElement**), (override));
-};
-
-using MockWritableElement = NiceMock<Writable>;
-
 constexpr zrkapi_HighPrecisionDatetime noon{{ZRKAPI_DATETIME_TIME, 12, 0, 0, 0, 0, 0, 0, 0}, 7};
 
 }  // namespace
 
 TEST(Element, answersWithWhatItIs) {
-    MockElement element;
+    MockElement element("quote");
     EXPECT_EQ(zrkapi_Element_name(&element), Name("quote"));
     EXPECT_STREQ(zrkapi_Element_nameString(&element), "quote");
-    EXPECT_EQ(zrkapi_Element_definition(&element), &s_definition);
+    EXPECT_EQ(zrkapi_Element_definition(&element), &element.field);
     EXPECT_EQ(zrkapi_Element_datatype(&element), ZRKAPI_DATATYPE_SEQUENCE);
     EXPECT_EQ(zrkapi_Element_isComplexType(&element), 1);
     ON_CALL(element, isArray).WillByDefault(Return(true));
@@ -73,7 +30,7 @@ TEST(Element, answersWithWhatItIs) {
 }
 
 TEST(Element, handsOutConvertedValues) {
-    MockElement element;
+    MockElement element("quote");
     const ConstantImpl constant(Name("BUY"), "", 1);
     const auto expect = [&](int datatype, Value value) {
         EXPECT_CALL(element, getValue(_, datatype, 3)).WillOnce(DoAll(SetArgPointee<0>(value), Return(0)));
@@ -103,7 +60,7 @@ TEST(Element, handsOutConvertedValues) {
 }
 
 TEST(Element, takesValuesOfEveryKind) {
-    MockWritableElement element;
+    MockWritableElement element("quote");
     testing::InSequence sequence;
     EXPECT_CALL(element, setValue(VariantWith<bool>(true), 0));
     EXPECT_EQ(zrkapi_Element_setValueBool(&element, 2, 0), 0);
@@ -128,8 +85,8 @@ TEST(Element, takesValuesOfEveryKind) {
 }
 
 TEST(Element, refusesToBeWrittenInAFixedOrder) {
-    MockElement readOnly, other;
-    MockWritableElement writable;
+    MockElement readOnly("quote"), other("quote");
+    MockWritableElement writable("quote");
     ON_CALL(readOnly, isReadOnly).WillByDefault(Return(true));
     const char* const noName = "Either 'name' or 'nameString' must contain non empty string.";
     const char* const unknown = "a word that no schema has";
@@ -168,8 +125,8 @@ TEST(Element, refusesToBeWrittenInAFixedOrder) {
 }
 
 TEST(Element, makesElementsOnlyWhereItMayBeWritten) {
-    MockElement price;
-    MockWritableElement element;
+    MockElement price("price");
+    MockWritableElement element("quote");
     zrkapi_Element* result = nullptr;
     EXPECT_CALL(element, getOrMakeElement(_, Name("price"))).WillOnce(DoAll(SetArgPointee<0>(&price), Return(0)));
     EXPECT_EQ(zrkapi_Element_getElement(&element, &result, "other", Name("price")), 0);
@@ -182,8 +139,8 @@ TEST(Element, makesElementsOnlyWhereItMayBeWritten) {
 }
 
 TEST(Element, tellsWhetherItHasAnElement) {
-    MockElement price;
-    MockWritableElement element;
+    MockElement price("price");
+    MockWritableElement element("quote");
     ON_CALL(element, findElement(Name("price"))).WillByDefault(Return(&price));
     ON_CALL(price, isNull).WillByDefault(Return(true));
     EXPECT_EQ(zrkapi_Element_hasElement(&element, "price", nullptr), 1);
@@ -199,7 +156,7 @@ TEST(Element, tellsWhetherItHasAnElement) {
 }
 
 TEST(Element, printsThroughTheWriter) {
-    MockElement element;
+    MockElement element("quote");
     EXPECT_CALL(element, print(_, 2, 4)).WillOnce([](std::ostream& stream, int, int) { stream << "quote = {}"; });
     EXPECT_EQ(printed(zrkapi_Element_print, &element, 2, 4), "quote = {}");
 }

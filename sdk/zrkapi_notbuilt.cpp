@@ -5,26 +5,6 @@
 
 using Tarnwell::notBuilt;
 
-zrkapi_Name* zrkapi_Message_messageType(zrkapi_Message*) { return notBuilt("zrkapi_Message_messageType"), nullptr; }
-const char* zrkapi_Message_typeString(zrkapi_Message*) { return notBuilt("zrkapi_Message_typeString"), nullptr; }
-const char* zrkapi_Message_topicName(zrkapi_Message*) { return notBuilt("zrkapi_Message_topicName"), nullptr; }
-int zrkapi_Message_numCorrelationIds(zrkapi_Message*) { return notBuilt("zrkapi_Message_numCorrelationIds"); }
-zrkapi_CorrelationId zrkapi_Message_correlationId(zrkapi_Message*, size_t) {
-    return notBuilt("zrkapi_Message_correlationId"), zrkapi_CorrelationId{};
-}
-zrkapi_Service* zrkapi_Message_service(zrkapi_Message*) { return notBuilt("zrkapi_Message_service"), nullptr; }
-zrkapi_Element* zrkapi_Message_elements(zrkapi_Message*) { return notBuilt("zrkapi_Message_elements"), nullptr; }
-const void* zrkapi_Message_privateData(zrkapi_Message*, size_t*) {
-    return notBuilt("zrkapi_Message_privateData"), nullptr;
-}
-int zrkapi_Message_addRef(zrkapi_Message*) { return notBuilt("zrkapi_Message_addRef"); }
-int zrkapi_Message_release(zrkapi_Message*) { return notBuilt("zrkapi_Message_release"); }
-int zrkapi_Message_fragmentType(zrkapi_Message*) { return notBuilt("zrkapi_Message_fragmentType"); }
-int zrkapi_Message_recapType(zrkapi_Message*) { return notBuilt("zrkapi_Message_recapType"); }
-int zrkapi_Message_timeReceived(zrkapi_Message*, zrkapi_TimePoint*) { return notBuilt("zrkapi_Message_timeReceived"); }
-int zrkapi_Message_print(zrkapi_Message*, zrkapi_StreamWriter, void*, int, int) {
-    return notBuilt("zrkapi_Message_print");
-}
 const char* zrkapi_Service_name(zrkapi_Service*) { return notBuilt("zrkapi_Service_name"), nullptr; }
 const char* zrkapi_Service_description(zrkapi_Service*) { return notBuilt("zrkapi_Service_description"), nullptr; }
 const char* zrkapi_Service_authorizationServiceName(zrkapi_Service*) {
@@ -249,78 +229,5 @@ int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession*, int*, i
 zrkapi_AbstractSession* zrkapi_ProviderSession_getAbstractSession(zrkapi_ProviderSession*) {
     return notBuilt("zrkapi_ProviderSession_getAbstractSession"), nullptr;
 }
-zrkapi_ResolutionList* zrkapi_ResolutionList_create(zrkapi_ResolutionList*) {
-    return notBuilt("zrkapi_ResolutionList_create"), nullptr;
-}
-void zrkapi_ResolutionList_destroy(zrkapi_ResolutionList*) { notBuilt("zrkapi_ResolutionList_destroy"); }
-int zrkapi_ResolutionList_add(zrkapi_ResolutionList*, const char*, const zrkapi_CorrelationId*) {
-    return notBuilt("zrkapi_ResolutionList_add");
-}
-int zrkapi_ResolutionList_addFromMessage(zrkapi_ResolutionList*, zrkapi_Message*, const zrkapi_CorrelationId*) {
-    return notBuilt("zrkapi_ResolutionList_addFromMessage");
-}
-int zrkapi_ResolutionList_addAttribute(zrkapi_ResolutionList*, zrkapi_Name*) {
-    return notBuilt("zrkapi_ResolutionList_addAttribute");
-}
-int zrkapi_ResolutionList_size(zrkapi_ResolutionList*) { return notBuilt("zrkapi_ResolutionList_size"); }
-int zrkapi_ResolutionList_correlationIdAt(zrkapi_ResolutionList*, zrkapi_CorrelationId*, size_t) {
-    return notBuilt("zrkapi_ResolutionList_correlationIdAt");
-}
-int zrkapi_ResolutionList_topicStringAt(zrkapi_ResolutionList*, const char**, size_t) {
-    return notBuilt("zrkapi_ResolutionList_topicStringAt");
-}
-int zrkapi_ResolutionList_statusAt(zrkapi_ResolutionList*, int*, size_t) {
-    return notBuilt("zrkapi_ResolutionList_statusAt");
-}
-int zrkapi_ResolutionList_messageAt(zrkapi_ResolutionList*, zrkapi_Message**, size_t) {
-    return notBuilt("zrkapi_ResolutionList_messageAt");
-}
-int zrkapi_ResolutionList_topicString(zrkapi_ResolutionList*, const char**, const zrkapi_CorrelationId*) {
-    return notBuilt("zrkapi_ResolutionList_topicString");
-}
-int zrkapi_ResolutionList_status(zrkapi_ResolutionList*, int*, const zrkapi_CorrelationId*) {
-    return notBuilt("zrkapi_ResolutionList_status");
-}
-int zrkapi_ResolutionList_message(zrkapi_ResolutionList*, zrkapi_Message**, const zrkapi_CorrelationId*) {
-    return notBuilt("zrkapi_ResolutionList_message");
-}
-int zrkapi_ResolutionList_attribute(zrkapi_ResolutionList*, zrkapi_Element**, zrkapi_Name*,
-                                    const zrkapi_CorrelationId*) {
-    return notBuilt("zrkapi_ResolutionList_attribute");
-}
-int zrkapi_ResolutionList_attributeAt(zrkapi_ResolutionList*, zrkapi_Element**, zrkapi_Name*, size_t) {
-    return notBuilt("zrkapi_ResolutionList_attributeAt");
-}
-zrkapi_Element* zrkapi_ResolutionList_extractAttributeFromResolutionSuccess(zrkapi_Message*, zrkapi_Name*) {
-    return notBuilt("zrkapi_ResolutionList_extractAttributeFromResolutionSuccess"), nullptr;
-}
 int zrkapi_Logging_registerCallback(zrkapi_LogCallback, int) { return notBuilt("zrkapi_Logging_registerCallback"); }
 void zrkapi_Logging_logTestMessage(int) { notBuilt("zrkapi_Logging_logTestMessage"); }
-zrkapi_TopicList* zrkapi_TopicList_create(zrkapi_TopicList*) { return notBuilt("zrkapi_TopicList_create"), nullptr; }
-void zrkapi_TopicList_destroy(zrkapi_TopicList*) { notBuilt("zrkapi_TopicList_destroy"); }
-int zrkapi_TopicList_add(zrkapi_TopicList*, const char*, const zrkapi_CorrelationId*) {
-    return notBuilt("zrkapi_TopicList_add");
-}
-int zrkapi_TopicList_addFromMessage(zrkapi_TopicList*, zrkapi_Message*, const zrkapi_CorrelationId*) {
-    return notBuilt("zrkapi_TopicList_addFromMessage");
-}
-int zrkapi_TopicList_correlationIdAt(zrkapi_TopicList*, zrkapi_CorrelationId*, size_t) {
-    return notBuilt("zrkapi_TopicList_correlationIdAt");
-}
-int zrkapi_TopicList_topicString(zrkapi_TopicList*, const char**, const zrkapi_CorrelationId*) {
-    return notBuilt("zrkapi_TopicList_topicString");
-}
-int zrkapi_TopicList_topicStringAt(zrkapi_TopicList*, const char**, size_t) {
-    return notBuilt("zrkapi_TopicList_topicStringAt");
-}
-int zrkapi_TopicList_status(zrkapi_TopicList*, int*, const zrkapi_CorrelationId*) {
-    return notBuilt("zrkapi_TopicList_status");
-}
-int zrkapi_TopicList_statusAt(zrkapi_TopicList*, int*, size_t) { return notBuilt("zrkapi_TopicList_statusAt"); }
-int zrkapi_TopicList_message(zrkapi_TopicList*, zrkapi_Message**, const zrkapi_CorrelationId*) {
-    return notBuilt("zrkapi_TopicList_message");
-}
-int zrkapi_TopicList_messageAt(zrkapi_TopicList*, zrkapi_Message**, size_t) {
-    return notBuilt("zrkapi_TopicList_messageAt");
-}
-int zrkapi_TopicList_size(zrkapi_TopicList*) { return notBuilt("zrkapi_TopicList_size"); }

@@ -155,7 +155,7 @@ TEST(SchemaElementDefinition, printsItselfOnOneLineOrMany) {
     EXPECT_EQ(
         printField(1, 2),
         "  ELEMENT prices {\n    DESCRIPTION all\n    MIN VALUES 0\n    MAX VALUES 5\n    TYPE INT32 [] \n  } \n");
-    EXPECT_EQ(printField(INT_MAX, INT_MAX).find("ELEMENT"), 138u);
+    EXPECT_EQ(printField(INT_MAX, INT_MAX).find("ELEMENT"), 1000u);
     EXPECT_TRUE(failsWith(zrkapi_SchemaElementDefinition_print(nullptr, nullptr, nullptr, 0, 0), 0x20002,
                           "Null SchemaElementDefinition"));
 }

@@ -7,15 +7,12 @@
 namespace Tarnwell {
 namespace {
 
-constexpr int64_t maxIndentation = 138;
 constexpr size_t maxDepth = 100;  // of types within types
 
 }  // namespace
 
 std::ostream& SchemaPrinter::startLine(int64_t level) {
-    if (level > 0 && d_spacesPerLevel > 0) {
-        qorim::writeBlanks(d_stream, std::min(level * d_spacesPerLevel, maxIndentation));
-    }
+    if (level > 0) qorim::writeBlanks(d_stream, level * d_spacesPerLevel);
     return d_stream;
 }
 

@@ -83,6 +83,7 @@ void Printer::printAddress(const void* address) const {
 }
 
 void writeBlanks(std::ostream& stream, int64_t count) {
+    count = std::min<int64_t>(count, maxBlanks);
     static constexpr std::string_view blanks = "                                      ";
     count = std::min<int64_t>(count, 1000);
     for (; count > 0; count -= int64_t(blanks.size())) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <sstream>
 
 using Tarnwell::qorim::Printer;
@@ -37,6 +38,7 @@ TEST(Printer, laysOutBlocksWithinBlocks) {
     EXPECT_EQ(print(1, 4), "    [\n" + lines);
     EXPECT_EQ(print(-1, 4), "[\n" + lines);
     EXPECT_EQ(print(0, -1), "[ text = \"a\" point = [ x = 7 ] none = NULL ]");
+    EXPECT_EQ(print(INT_MAX - 1, INT_MAX).find('['), size_t{Tarnwell::qorim::maxBlanks});
 }
 
 TEST(Printer, printsEveryKindOfValue) {

@@ -1,0 +1,48 @@
+// One unit of content inside an event. Whoever makes a message fills it before the event is published; from then on it
+// doesn't change, and any thread may read it.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "zrkapi_correlationid.h"
+#include "zrkapi_handles.h"
+#include "zrkapi_ielement.h"
+
+namespace Tarnwell {
+
+class MessageImpl : public zrkapi_Message {
+public:
+    static constexpr int64_t noTopic = -1;
+
+    MessageImpl() = default;
+    MessageImpl(std::shared_ptr<IElement> elements, const zrkapi_CorrelationId& id) : elements(std::move(elements)) {
+        addCorrelationId(id);
+    }
+
+    void addCorrelationId(const zrkapi_CorrelationId& id);
+    size_t numCorrelationIds() const { return d_firstId ? 1 + d_otherIds.size() : 0; }
+    const zrkapi_CorrelationId& correlationId(size_t index) const { return index ? d_otherIds[index - 1] : *d_firstId; }
+
+    // The type of a message is the name of its root element; no name without one.
+    Name type() const { return elements ? elements->name() : Name(); }
+
+    void print(std::ostream& stream, int level, int spacesPerLevel) const;
+
+    std::shared_ptr<IElement> elements;  // the root element
+    Ref<zrkapi_Service> service;
+    int64_t topicId = noTopic;  // the provider's topic that the message is about
+    int fragmentType = ZRKAPI_FRAGMENT_NONE;
+    int recapType = ZRKAPI_RECAPTYPE_NONE;
+    std::span<const char> privateData;
+    std::optional<zrkapi_TimePoint> timeReceived;
+
+private:
+    // Most messages have one id: it needs no memory of its own.
+    std::optional<OwnedCorrelationId> d_firstId;
+    std::vector<OwnedCorrelationId> d_otherIds;
+};
+
+}  // namespace Tarnwell
