@@ -269,6 +269,7 @@ TEST_F(ChannelPools, writeWholeMessagesInOrder) {
     const auto channel = open(&peer);
     std::atomic<int> numRefused{0};
     std::atomic<int64_t> numBytes{0};
+    Latch isFull(1);
     std::vector<std::thread> writers;
     for (int writer = 0; writer < WRITERS; ++writer) {
         writers.emplace_back([&, writer] {
@@ -278,7 +279,7 @@ TEST_F(ChannelPools, writeWholeMessagesInOrder) {
                 const qenbb::Blob message = blobOf(text);
                 int rc = 0;
                 while ((rc = channel->write(message)) == -2) {
-                    ++numRefused;
+                    if (++numRefused == 1) isFull.arrive();
                     std::this_thread::yield();
                 }
                 EXPECT_EQ(rc, 0);
@@ -287,6 +288,7 @@ TEST_F(ChannelPools, writeWholeMessagesInOrder) {
         });
     }
     std::thread reader([&] {
+        isFull.wait();
         std::vector<int> next(WRITERS);
         std::string received;
         char buffer[1000];
@@ -307,7 +309,6 @@ TEST_F(ChannelPools, writeWholeMessagesInOrder) {
     });
     for (std::thread& writer : writers) writer.join();
     reader.join();
-    EXPECT_GT(numRefused, 0);
     EXPECT_EQ(channel->channel().numBytesWritten(), numBytes);
     channel->close();
     waitFor(ChannelEvent::CHANNEL_DOWN);

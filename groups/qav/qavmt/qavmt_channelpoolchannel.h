@@ -25,7 +25,7 @@ public:
     qavso::IPv4Address localAddress() const override { return d_channel->localAddress(); }
     qavso::IPv4Address peerAddress() const override { return d_channel->peerAddress(); }
 
-    const Channel& channel() const { return *d_channel; }
+    Channel& channel() const { return *d_channel; }
 
     // For whoever gets the channel's data, on the channel's thread. Takes what the requests consume.
     void onData(qenbb::Blob* data);

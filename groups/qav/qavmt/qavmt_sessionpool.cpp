@@ -1,0 +1,253 @@
+#include "qavmt_sessionpool.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "qenbb_pooledblobbufferfactory.h"
+#include "qors_log.h"
+
+namespace Tarnwell::qavmt {
+namespace {
+
+// The state that tells a session's user of a channel's event; 0: he isn't told.
+int stateOf(int channelEvent) {
+    switch (channelEvent) {
+        case ChannelEvent::SEND_BUFFER_FULL:
+            return SessionPool::WRITE_CACHE_HIWAT;
+        case ChannelEvent::WRITE_QUEUE_LOWWATER:
+            return SessionPool::WRITE_CACHE_LOWWAT;
+        case ChannelEvent::AUTO_READ_ENABLED:
+            return SessionPool::SESSION_AUTO_READ_ENABLED;
+        case ChannelEvent::AUTO_READ_DISABLED:
+            return SessionPool::SESSION_AUTO_READ_DISABLED;
+        case ChannelEvent::CHANNEL_READ_CLOSED:
+            return SessionPool::SESSION_READ_CLOSED;
+        case ChannelEvent::CHANNEL_WRITE_CLOSED:
+            return SessionPool::SESSION_WRITE_CLOSED;
+        default:
+            return 0;
+    }
+}
+
+// 30 seconds stand for a configuration that nobody has set: sessions have keep-alives of their own.
+ChannelPoolConfiguration prepared(ChannelPoolConfiguration configuration) {
+    if (configuration.readTimeout == ChannelPoolConfiguration().readTimeout) configuration.readTimeout = 0;
+    return configuration;
+}
+
+}  // namespace
+
+struct SessionPool::Handle {
+    Handle(Channel::Type handleType, SessionStateCallback sessionState, SessionFactory* sessionFactory, void* data)
+        : type(handleType), callback(std::move(sessionState)), factory(sessionFactory), userData(data) {}
+
+    void notify(int state, Session* about) const { callback(state, id, about, userData); }
+
+    std::shared_ptr<ChannelPoolChannel> findChannel() {
+        const qormt::LockGuard lock(mutex);
+        return channel;
+    }
+    bool isBeingClosed() {
+        const qormt::LockGuard lock(mutex);
+        return isClosing;
+    }
+
+    int id = 0;
+    const Channel::Type type;
+    const SessionStateCallback callback;
+    SessionFactory* const factory;
+    void* const userData;
+
+    // Of the channel's thread.
+    std::shared_ptr<Session> session;  // while it runs
+    bool hasFailed = false;            // to start
+
+    qormt::Mutex mutex;
+    std::shared_ptr<ChannelPoolChannel> channel GUARDED_BY(mutex);
+    qor::function<void()> closeCallback GUARDED_BY(mutex);
+    bool isClosing GUARDED_BY(mutex) = false;
+    bool hasEnded GUARDED_BY(mutex) = false;
+};
+
+SessionPool::SessionPool(const ChannelPoolConfiguration& configuration, PoolStateCallback poolState,
+                         qenbb::BlobBufferFactory* readBuffers)
+    : d_ownBuffers(readBuffers ? nullptr
+                               : std::make_unique<qenbb::PooledBlobBufferFactory>(
+                                     std::max(configuration.maxIncomingMessageSize, 1))),
+      d_poolState(std::move(poolState)),
+      d_channelPool(
+          prepared(configuration), readBuffers ? readBuffers : d_ownBuffers.get(),
+          [this](Channel& channel, int event) { onChannelEvent(channel, event); },
+          [this](Channel& channel, qenbb::Blob* data) { onChannelData(channel, data); },
+          [this](int event, int sourceId, int errorCode, bool isLast) {
+              onPoolEvent(event, sourceId, errorCode, isLast);
+          }) {}
+
+SessionPool::~SessionPool() { stop(); }
+
+int SessionPool::start() { return d_channelPool.start(); }
+
+int SessionPool::stop() {
+    if (const int rc = d_channelPool.stop()) return rc;
+    for (const auto& entry : d_handles.entries()) end(entry.handle);
+    return 0;
+}
+
+std::shared_ptr<SessionPool::Handle> SessionPool::findHandle(int handleId) const {
+    std::shared_ptr<Handle> handle;
+    return d_handles.find(handleId, &handle) == 0 ? handle : nullptr;
+}
+
+template <class Open>
+int SessionPool::open(int* handleId, std::shared_ptr<Handle> handle, const Open& openChannel) {
+    *handleId = handle->id = d_handles.add(handle);
+    if (handle->id == 0) return -1;
+    const int rc = openChannel(handle->id);
+    if (rc != 0) d_handles.remove(handle->id);
+    return rc;
+}
+
+int SessionPool::connect(int* handleId, SessionStateCallback callback, const ConnectOptions& options,
+                         SessionFactory* factory, void* userData, int* errorCode) {
+    auto handle = std::make_shared<Handle>(Channel::CONNECTING, std::move(callback), factory, userData);
+    return open(handleId, std::move(handle), [&](int id) { return d_channelPool.connect(id, options, errorCode); });
+}
+
+int SessionPool::import(int* handleId, SessionStateCallback callback, std::unique_ptr<qavso::StreamSocket>* socket,
+                        SessionFactory* factory, void* userData, bool allowHalfOpenConnections, bool alwaysEnqueue) {
+    auto handle = std::make_shared<Handle>(Channel::IMPORTED, std::move(callback), factory, userData);
+    return open(handleId, std::move(handle), [&](int id) {
+        return d_channelPool.import(socket, id, false, allowHalfOpenConnections, alwaysEnqueue);
+    });
+}
+
+int SessionPool::closeHandle(int handleId, qor::function<void()> closeCallback) {
+    const auto handle = findHandle(handleId);
+    if (!handle) return -1;
+    std::shared_ptr<ChannelPoolChannel> channel;
+    {
+        const qormt::LockGuard lock(handle->mutex);
+        if (handle->hasEnded) return -1;
+        std::swap(handle->closeCallback, closeCallback);
+        handle->isClosing = true;
+        channel = handle->channel;
+    }
+    if (channel) {
+        channel->close();  // the end of the channel is the end of the handle
+    } else {
+        d_channelPool.execute([this, handleId] { end(handleId); });
+    }
+    return 0;
+}
+
+int SessionPool::setWriteQueueWatermarks(int handleId, int lowWater, int highWater) {
+    const auto handle = findHandle(handleId);
+    const auto channel = handle ? handle->findChannel() : nullptr;
+    if (!channel) return -1;
+    channel->channel().setWriteQueueWatermarks(lowWater, highWater);
+    return 0;
+}
+
+void SessionPool::onChannelEvent(Channel& channel, int event) {
+    if (event == ChannelEvent::CHANNEL_UP) return makeSession(channel);
+    if (event == ChannelEvent::CHANNEL_DOWN) return end(channel.context());
+    const int state = stateOf(event);
+    const auto handle = findHandle(channel.context());
+    if (state != 0 && handle && handle->session) handle->notify(state, handle->session.get());
+}
+
+void SessionPool::onChannelData(Channel& channel, qenbb::Blob* data) {
+    const auto handle = findHandle(channel.context());
+    if (handle) handle->findChannel()->onData(data);
+}
+
+void SessionPool::onPoolEvent(int event, int sourceId, int errorCode, bool isLast) {
+    if (event == PoolEvent::CHANNEL_LIMIT) return d_poolState(CHANNEL_LIMIT_REACHED, 0, 0, nullptr);
+    const auto handle = findHandle(sourceId);
+    if (!handle || handle->isBeingClosed()) return;
+    if (isLast) return end(sourceId, CONNECT_FAILED, errorCode);
+    handle->notify(CONNECT_ATTEMPT_FAILED, nullptr);
+    d_poolState(CONNECT_ATTEMPT_FAILED, sourceId, errorCode, handle->userData);
+}
+
+void SessionPool::makeSession(Channel& channel) {
+    const int handleId = channel.settings().sourceId;
+    const auto handle = findHandle(handleId);
+    if (!handle || channel.peerAddress().address() == 0) {
+        channel.shutdown(Channel::BOTH);
+        return end(handleId);
+    }
+    const auto adapter = std::make_shared<ChannelPoolChannel>(channel.shared_from_this());
+    {
+        const qormt::LockGuard lock(handle->mutex);
+        if (!handle->isClosing) handle->channel = adapter;
+    }
+    if (!handle->findChannel()) {
+        channel.shutdown(Channel::BOTH);
+        return;
+    }
+    channel.setContext(handleId);
+    handle->factory->allocate(adapter.get(), [this, handleId, factory = handle->factory](int result, Session* made) {
+        // Goes back to its factory with its last owner.
+        const std::shared_ptr<Session> session(made, [factory](Session* unwanted) {
+            if (unwanted) factory->deallocate(unwanted);
+        });
+        const auto handle = findHandle(handleId);
+        const auto adapter = handle ? handle->findChannel() : nullptr;
+        if (!adapter) return;
+        Channel& channel = adapter->channel();
+        if (channel.manager().isDispatcherThread()) return startSession(handleId, result, session);
+        channel.execute([=, this] { startSession(handleId, result, session); });
+    });
+}
+
+void SessionPool::startSession(int handleId, int result, const std::shared_ptr<Session>& session) {
+    const auto handle = findHandle(handleId);
+    if (!handle) return;
+    if (result == 0 && session->start() == 0) {
+        handle->session = session;
+        ++d_numSessions;
+        return handle->notify(SESSION_UP, session.get());
+    }
+    handle->hasFailed = true;
+    handle->notify(result == 0 ? SESSION_START_FAILED : SESSION_ALLOCATION_FAILED,
+                   result == 0 ? session.get() : nullptr);
+    handle->findChannel()->close();
+}
+
+// Once for every handle: on its channel's thread, or in stop() when the threads have ended.
+void SessionPool::end(int handleId, int finalState, int errorCode) {
+    std::shared_ptr<Handle> handle;
+    if (d_handles.remove(handleId, &handle) != 0) return;
+    std::shared_ptr<Session> session = std::move(handle->session);
+    if (session) {
+        --d_numSessions;
+        session->stop();
+        handle->notify(SESSION_DOWN, session.get());
+    } else if (handle->type == Channel::CONNECTING) {
+        const int state = finalState ? finalState : int{CONNECT_ABORTED};
+        handle->notify(state, nullptr);
+        d_poolState(state, finalState ? handleId : 0, errorCode, handle->userData);
+    } else if (!handle->hasFailed) {
+        handle->notify(SESSION_ALLOCATION_FAILED, nullptr);
+    }
+
+    std::shared_ptr<ChannelPoolChannel> channel;
+    qor::function<void()> closeCallback;
+    {
+        const qormt::LockGuard lock(handle->mutex);
+        handle->hasEnded = true;
+        channel.swap(handle->channel);
+        std::swap(closeCallback, handle->closeCallback);
+    }
+    if (channel) {
+        channel->cancelRead();
+        channel->close();
+    }
+    session.reset();
+    channel.reset();
+    if (closeCallback) closeCallback();
+}
+
+}  // namespace Tarnwell::qavmt
