@@ -137,6 +137,15 @@ int FilesystemUtil::write(int descriptor, const void* bytes, int count) {
     return int(repeatInterrupted([&] { return ::write(descriptor, bytes, size_t(count)); }));
 }
 
+int FilesystemUtil::writeAll(int descriptor, std::string_view bytes) {
+    while (!bytes.empty()) {
+        const int count = write(descriptor, bytes.data(), int(std::min(bytes.size(), size_t{INT_MAX})));
+        if (count <= 0) return -1;
+        bytes.remove_prefix(size_t(count));
+    }
+    return 0;
+}
+
 int FilesystemUtil::map(int descriptor, void** address, int64_t offset, int64_t size, int accessMode) {
     static_assert(ACCESS_READ == PROT_READ && ACCESS_WRITE == PROT_WRITE && ACCESS_EXECUTE == PROT_EXEC);
     *address = nullptr;

@@ -3,10 +3,25 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include <locale>
+#include <sstream>
+
+#include "qenb_print.h"
 #include "qent_epochutil.h"
 #include "qent_timesource.h"
 
 namespace Tarnwell::qutl {
+
+std::string toText(const UserFieldValue& value) {
+    std::ostringstream stream;
+    stream.imbue(std::locale::classic());
+    std::visit(
+        [&]<class T>(const T& held) {
+            if constexpr (!std::same_as<T, std::monostate>) qenb::PrintMethods::print(stream, held, 0, -1);
+        },
+        value);
+    return std::move(stream).str();
+}
 
 void Record::stamp(int recordSeverity) {
     const qors::TimeInterval now = qent::CurrentTimeSource::now();
@@ -23,6 +38,7 @@ qent::Datetime Record::datetime() const {
 
 void Record::clear() {
     constexpr size_t USUAL_LENGTH = 256;
+    userFields.clear();
     message.clear();
     if (message.capacity() > USUAL_LENGTH) message.shrink_to_fit();
 }

@@ -5,10 +5,16 @@
 #include <cstdint>
 #include <streambuf>
 #include <string>
+#include <variant>
+#include <vector>
 
-#include "qent_datetime.h"
+#include "qent_datetimetz.h"
 
 namespace Tarnwell::qutl {
+
+// What the program adds to records of its own.
+using UserFieldValue = std::variant<std::monostate, int64_t, double, std::string, qent::DatetimeTz, std::vector<char>>;
+std::string toText(const UserFieldValue& value);  // bytes in quotes and with escapes
 
 struct Record {
     std::chrono::sys_time<std::chrono::microseconds> timestamp;
@@ -19,6 +25,7 @@ struct Record {
     std::string category;
     int severity = 0;
     std::string message;
+    std::vector<UserFieldValue> userFields;
 
     // The moment, the process and the thread of its publication.
     void stamp(int recordSeverity);

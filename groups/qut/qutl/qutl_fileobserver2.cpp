@@ -1,0 +1,261 @@
+#include "qutl_fileobserver2.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdarg>
+#include <cstring>
+#include <utility>
+
+#include "qens_filesystemutil.h"
+#include "qent_timesource.h"
+#include "qors_log.h"
+
+namespace Tarnwell::qutl {
+
+namespace {
+
+using qens::FilesystemUtil;
+
+// Logging can't log its own troubles: they go to standard error.
+__attribute__((format(printf, 2, 3))) void report(int severity, const char* format, ...) {
+    char text[256];
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    qors::Log::defaultHandler(severity, __FILE__, __LINE__, text);
+}
+
+qent::Datetime toLocal(const qent::Datetime& utc) {
+    return utc + qent::DatetimeInterval(
+                     0, qent::LocalTimeOffsetSource::offset(utc).seconds() * qent::MICROSECONDS_PER_SECOND);
+}
+
+std::string padded(int number, size_t width = 2) {
+    const std::string digits = std::to_string(number);
+    return std::string(width - std::min(width, digits.size()), '0') + digits;
+}
+
+std::string timestamp(const qent::Datetime& datetime) {
+    const qent::Date date = datetime.date();
+    const qent::Time time = datetime.time();
+    return padded(date.year(), 4) + padded(date.month()) + padded(date.day()) + '_' + padded(time.hour()) +
+           padded(time.minute()) + padded(time.second());
+}
+
+std::string expandField(char field, const qent::Datetime& datetime) {
+    switch (field) {
+        case 'Y':
+            return padded(datetime.date().year(), 4);
+        case 'M':
+            return padded(datetime.date().month());
+        case 'D':
+            return padded(datetime.date().day());
+        case 'h':
+            return padded(datetime.time().hour());
+        case 'm':
+            return padded(datetime.time().minute());
+        case 's':
+            return padded(datetime.time().second());
+        case 'T':
+            return timestamp(datetime);
+        case 'p':
+            return std::to_string(getpid());
+        case '%':
+            return "";
+        default:
+            return {'%', field};
+    }
+}
+
+std::string expand(const std::string& pattern, const qent::Datetime& datetime) {
+    std::string text;
+    for (size_t i = 0; i < pattern.size(); ++i) {
+        const bool isField = pattern[i] == '%' && i + 1 < pattern.size();
+        text += isField ? expandField(pattern[++i], datetime) : std::string(1, pattern[i]);
+    }
+    return text;
+}
+
+bool hasTimeField(const std::string& pattern) {
+    for (size_t i = pattern.find('%'); i != std::string::npos; i = pattern.find('%', i + 1)) {
+        if (i + 1 < pattern.size() && std::strchr("YMDhms%", pattern[i + 1])) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+int FileObserver2::enableFileLogging(const std::string& fileNamePattern, bool appendsTimestamp) {
+    const qormt::LockGuard guard(d_mutex);
+    if (d_descriptor != -1) return 1;
+    d_fileNamePattern = fileNamePattern;
+    if (appendsTimestamp && !hasTimeField(fileNamePattern)) d_fileNamePattern += ".%T";
+    setFileName();
+    static_cast<void>(FilesystemUtil::getLastModificationTime(&d_openTime, d_fileName.c_str()));
+    scheduleRotation();
+    return open();
+}
+
+void FileObserver2::disableFileLogging() {
+    const qormt::LockGuard guard(d_mutex);
+    static_cast<void>(close());
+}
+
+bool FileObserver2::isFileLoggingEnabled(std::string* fileName) const {
+    const qormt::LockGuard guard(d_mutex);
+    if (d_descriptor == -1) return false;
+    if (fileName) *fileName = d_fileName;
+    return true;
+}
+
+void FileObserver2::setFormat(const std::string& format) {
+    const qormt::LockGuard guard(d_mutex);
+    d_formatter.setFormat(format);
+}
+
+std::string FileObserver2::format() const {
+    const qormt::LockGuard guard(d_mutex);
+    return d_formatter.format();
+}
+
+void FileObserver2::useLocalTime(bool isLocal) {
+    const qormt::LockGuard guard(d_mutex);
+    d_formatter.useLocalTime(isLocal);
+}
+
+void FileObserver2::rotateOnSize(int kilobytes) {
+    const qormt::LockGuard guard(d_mutex);
+    d_rotationSize = kilobytes;
+}
+
+int FileObserver2::rotationSize() const {
+    const qormt::LockGuard guard(d_mutex);
+    return d_rotationSize;
+}
+
+void FileObserver2::rotateOnTimeInterval(const qent::DatetimeInterval& interval,
+                                         const std::optional<qent::Datetime>& startTime) {
+    const qormt::LockGuard guard(d_mutex);
+    d_rotationInterval = interval;
+    d_localStartTime = startTime ? *startTime : toLocal(qent::CurrentTimeSource::nowAsDatetimeUtc());
+    scheduleRotation();
+}
+
+qent::DatetimeInterval FileObserver2::rotationInterval() const {
+    const qormt::LockGuard guard(d_mutex);
+    return d_rotationInterval;
+}
+
+void FileObserver2::forceRotation() {
+    std::string rotatedFileName;
+    qormt::LockGuard guard(d_mutex);
+    const int status = d_descriptor == -1 ? NO_ROTATION : rotate(&rotatedFileName);
+    guard.unlock();
+    callRotationCallback(status, rotatedFileName);
+}
+
+void FileObserver2::setRotationCallback(RotationCallback callback) {
+    const qormt::LockGuard guard(d_callbackMutex);
+    d_rotationCallback = std::move(callback);
+}
+
+void FileObserver2::publish(const Record& record, const Transmission::Context&) {
+    std::string rotatedFileName;
+    qormt::LockGuard guard(d_mutex);
+    if (d_descriptor == -1) return;
+    const int status = isRotationDue(record) ? rotate(&rotatedFileName) : NO_ROTATION;
+    if (d_descriptor != -1 && FilesystemUtil::writeAll(d_descriptor, d_formatter(record))) {
+        report(qors::LogSeverity::ERROR, "Error on file stream for %s: %s.", d_fileName.c_str(), std::strerror(errno));
+        static_cast<void>(close());
+    }
+    guard.unlock();
+    callRotationCallback(status, rotatedFileName);
+}
+
+void FileObserver2::setFileName() {
+    d_openTime = qent::CurrentTimeSource::nowAsDatetimeUtc();
+    d_fileName = expand(d_fileNamePattern, toFileNameTime(d_openTime));
+}
+
+int FileObserver2::open() {
+    d_descriptor =
+        FilesystemUtil::open(d_fileName.c_str(), FilesystemUtil::OPEN_OR_CREATE, FilesystemUtil::READ_APPEND);
+    if (d_descriptor == -1) {
+        report(qors::LogSeverity::ERROR, "Cannot open log file %s: %s. File logging will be disabled!",
+               d_fileName.c_str(), std::strerror(errno));
+        return -1;
+    }
+    FilesystemUtil::seek(d_descriptor, 0, FilesystemUtil::SEEK_FROM_END);
+    return 0;
+}
+
+int FileObserver2::close() { return d_descriptor == -1 ? 0 : FilesystemUtil::close(std::exchange(d_descriptor, -1)); }
+
+bool FileObserver2::isRotationDue(const Record& record) const {
+    // Pipes and terminals have no position, which gives -1.
+    if (d_rotationSize != 0 && FilesystemUtil::seek(d_descriptor, 0, FilesystemUtil::SEEK_FROM_CURRENT) >
+                                   d_sizeNotRotated + int64_t{d_rotationSize} * 1024) {
+        return true;
+    }
+    return d_rotationInterval.totalSeconds() >= 1 && record.datetime() >= d_nextRotationTime;
+}
+
+int FileObserver2::rotate(std::string* rotatedFileName) {
+    bool hadProblem = false;
+    d_sizeNotRotated = 0;
+    const int64_t size = FilesystemUtil::seek(d_descriptor, 0, FilesystemUtil::SEEK_FROM_CURRENT);
+    if (close()) {
+        report(qors::LogSeverity::WARN, "Unable to close old log file: %s.", d_fileName.c_str());
+        hadProblem = true;
+    }
+
+    *rotatedFileName = d_fileName;
+    const std::string suffix = '.' + timestamp(toFileNameTime(d_openTime));
+    setFileName();
+    if (FilesystemUtil::exists(d_fileName.c_str())) {
+        // Two files of one second: the second must not replace the first.
+        std::string newName = d_fileName + suffix;
+        for (int i = 1; FilesystemUtil::exists(newName.c_str()); ++i) {
+            newName = d_fileName + suffix + '.' + std::to_string(i);
+        }
+        if (FilesystemUtil::rename(d_fileName.c_str(), newName.c_str()) == 0) {
+            *rotatedFileName = newName;
+        } else {
+            report(qors::LogSeverity::WARN, "Cannot rename %s to %s: %s.", d_fileName.c_str(), newName.c_str(),
+                   std::strerror(errno));
+            hadProblem = true;
+            d_sizeNotRotated = size;
+        }
+    }
+    scheduleRotation();
+    if (open() == 0) return hadProblem ? -1 : 0;
+    report(qors::LogSeverity::ERROR, "Cannot open new log file: %s. File logging will be disabled!",
+           d_fileName.c_str());
+    return hadProblem ? -3 : -2;
+}
+
+void FileObserver2::scheduleRotation() {
+    const int64_t interval = d_rotationInterval.totalMilliseconds();
+    if (interval < 1000) return;
+    const int64_t sinceStart = (toLocal(d_openTime) - d_localStartTime).totalMilliseconds();
+    int64_t timeLeft = interval;  // a whole one for a file that was opened about when one began
+    if (std::abs(sinceStart) >= interval / 10) {
+        const int64_t intoInterval = sinceStart % interval;
+        timeLeft = intoInterval < 0 ? -intoInterval : interval - intoInterval;
+    }
+    d_nextRotationTime = d_openTime + qent::DatetimeInterval(0, timeLeft * 1000);
+}
+
+qent::Datetime FileObserver2::toFileNameTime(const qent::Datetime& utc) const {
+    return d_formatter.timestampOffset() ? utc : toLocal(utc);
+}
+
+void FileObserver2::callRotationCallback(int status, const std::string& rotatedFileName) {
+    if (status == NO_ROTATION) return;
+    const qormt::LockGuard guard(d_callbackMutex);
+    if (d_rotationCallback) d_rotationCallback(status, rotatedFileName);
+}
+
+}  // namespace Tarnwell::qutl

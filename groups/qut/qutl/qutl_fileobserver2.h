@@ -1,0 +1,77 @@
+// Writes records to a file, and rotates it: when it has become too large or too old it gets another name, and a new one
+// takes its place.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "qormt_mutex.h"
+#include "qutl_observer.h"
+#include "qutl_recordstringformatter.h"
+
+namespace Tarnwell::qutl {
+
+class FileObserver2 : public Observer {
+public:
+    // 0: the file got the name, and a new one is open. -1: a new one is open, but the old couldn't be closed or
+    // renamed. -2, -3: the same, and no file is open any more.
+    using RotationCallback = std::function<void(int status, const std::string& rotatedFileName)>;
+
+    ~FileObserver2() override { disableFileLogging(); }
+
+    // The name may hold %Y %M %D %h %m %s for the parts of the time, %T for all of them and %p for the process; %% is
+    // nothing. An existing file is continued. 1: one is open already; -1: it can't be opened.
+    [[nodiscard]] int enableFileLogging(const std::string& fileNamePattern, bool appendsTimestamp = false);
+    void disableFileLogging();
+    bool isFileLoggingEnabled(std::string* fileName = nullptr) const;
+
+    void setFormat(const std::string& format);
+    std::string format() const;
+    void useLocalTime(bool isLocal);  // for lines and file names; UTC at first
+
+    // A file isn't written any more once it is larger. 0: any size. Only regular files have one.
+    void rotateOnSize(int kilobytes);
+    int rotationSize() const;
+
+    // At every multiple of the interval from the local start time on, which is now where none is given. Intervals of
+    // less than a second mean never.
+    void rotateOnTimeInterval(const qent::DatetimeInterval& interval,
+                              const std::optional<qent::Datetime>& startTime = std::nullopt);
+    qent::DatetimeInterval rotationInterval() const;
+
+    void forceRotation();
+    void setRotationCallback(RotationCallback callback);  // called after a rotation with none of the locks for writing
+
+    using Observer::publish;
+    void publish(const Record& record, const Transmission::Context& context) override;
+
+private:
+    static constexpr int NO_ROTATION = 1;
+
+    void setFileName() REQUIRES(d_mutex);
+    [[nodiscard]] int open() REQUIRES(d_mutex);
+    [[nodiscard]] int close() REQUIRES(d_mutex);
+    bool isRotationDue(const Record& record) const REQUIRES(d_mutex);
+    int rotate(std::string* rotatedFileName) REQUIRES(d_mutex);
+    void scheduleRotation() REQUIRES(d_mutex);
+    qent::Datetime toFileNameTime(const qent::Datetime& utc) const REQUIRES(d_mutex);
+    void callRotationCallback(int status, const std::string& rotatedFileName) EXCLUDES(d_mutex);
+
+    mutable qormt::Mutex d_mutex;
+    int d_descriptor GUARDED_BY(d_mutex) = -1;
+    std::string d_fileNamePattern GUARDED_BY(d_mutex);
+    std::string d_fileName GUARDED_BY(d_mutex);
+    qent::Datetime d_openTime GUARDED_BY(d_mutex);  // UTC, as are all without another word
+    RecordStringFormatter d_formatter GUARDED_BY(d_mutex);
+
+    int d_rotationSize GUARDED_BY(d_mutex) = 0;
+    int64_t d_sizeNotRotated GUARDED_BY(d_mutex) = 0;  // of a file that couldn't be renamed: no new try before it grows
+    qent::DatetimeInterval d_rotationInterval GUARDED_BY(d_mutex);
+    qent::Datetime d_localStartTime GUARDED_BY(d_mutex);
+    qent::Datetime d_nextRotationTime GUARDED_BY(d_mutex);
+
+    qormt::Mutex d_callbackMutex;
+    RotationCallback d_rotationCallback GUARDED_BY(d_callbackMutex);
+};
+
+}  // namespace Tarnwell::qutl

@@ -1,0 +1,227 @@
+#include "qutl_fileobserver.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+#include <set>
+#include <sstream>
+#include <thread>
+
+#include "qens_filesystemutil.h"
+#include "qent_epochutil.h"
+#include "qent_timesource.h"
+
+using namespace Tarnwell;
+using namespace Tarnwell::qutl;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+namespace fs = std::filesystem;
+
+Record makeRecord(std::string message, int severity = Severity::ERROR) {
+    Record record;
+    record.stamp(severity);
+    record.message = std::move(message);
+    return record;
+}
+
+// In a directory of its own, at a time that only the test moves.
+class FileObserverTest : public testing::Test {
+protected:
+    FileObserverTest() {
+        std::string path;
+        EXPECT_EQ(qens::FilesystemUtil::createTemporaryDirectory(&path, (fs::temp_directory_path() / "log").string()),
+                  0);
+        directory = path;
+        setTime({2024, 1, 5, 8, 30});
+    }
+    ~FileObserverTest() override {
+        qent::CurrentTimeSource::install(d_timeBefore);
+        fs::remove_all(directory);
+    }
+
+    static void setTime(const qent::Datetime& time) { s_now = qent::EpochUtil::toTimeInterval(time).seconds(); }
+
+    std::string path(const char* name) const { return directory / name; }
+    std::set<std::string> files() const {
+        std::set<std::string> names;
+        for (const auto& entry : fs::directory_iterator(directory)) names.insert(entry.path().filename());
+        return names;
+    }
+    std::string contents(const char* name) const {
+        std::ostringstream text;
+        text << std::ifstream(directory / name).rdbuf();
+        return text.str();
+    }
+
+    fs::path directory;
+
+private:
+    static inline std::atomic<int64_t> s_now;
+    const qent::CurrentTimeSource::Function d_timeBefore =
+        qent::CurrentTimeSource::install([] { return qors::TimeInterval(s_now, 0); });
+};
+
+}  // namespace
+
+TEST_F(FileObserverTest, expandsTheNamesOfFiles) {
+    const std::tuple<const char*, bool, const char*> cases[] = {
+        {"app.%Y%M%D_%h%m%s", false, "app.20240105_083000"},
+        {"app", true, "app.20240105_083000"},
+        {"app.%Y", true, "app.2024"},
+        {"a%%b%q%", false, "ab%q%"},
+    };
+    for (const auto& [pattern, appendsTimestamp, name] : cases) {
+        FileObserver2 file;
+        ASSERT_EQ(file.enableFileLogging(path(pattern), appendsTimestamp), 0);
+        EXPECT_EQ(file.enableFileLogging(path("other"), false), 1);
+        std::string fileName;
+        EXPECT_TRUE(file.isFileLoggingEnabled(&fileName));
+        EXPECT_EQ(fileName, path(name));
+    }
+}
+
+TEST_F(FileObserverTest, startsANewFileAfterTheRecordThatFillsOne) {
+    FileObserver2 file;
+    file.setFormat("%m\n");
+    file.rotateOnSize(1);
+    std::vector<std::string> rotated;
+    file.setRotationCallback([&](int status, const std::string& name) {
+        EXPECT_EQ(status, 0);
+        EXPECT_TRUE(file.isFileLoggingEnabled());
+        rotated.push_back(fs::path(name).filename());
+    });
+    std::ofstream(directory / "app.log") << "old\n";
+    ASSERT_EQ(file.enableFileLogging(path("app.log")), 0);
+    for (const char letter : {'a', 'b', 'c'}) file.publish(makeRecord(std::string(1020, letter)), {});
+    file.publish(makeRecord("d"), {});
+
+    EXPECT_THAT(rotated, ElementsAre(HasSubstr("app.log."), "app.log.20240105_083000"));
+    EXPECT_EQ(contents(rotated[0].c_str()), "old\n" + std::string(1020, 'a') + '\n');
+    EXPECT_EQ(contents(rotated[1].c_str()), std::string(1020, 'b') + '\n' + std::string(1020, 'c') + '\n');
+    EXPECT_EQ(contents("app.log"), "d\n");
+}
+
+TEST_F(FileObserverTest, rotatesAtMultiplesOfAnInterval) {
+    const auto before =
+        qent::LocalTimeOffsetSource::install([](const qent::Datetime&) { return qors::TimeInterval(0, 0); });
+    const auto at = [](int minutes) { return qent::Datetime(2024, 1, 5, minutes / 60, minutes % 60); };
+    const auto isRotatedAt = [&](int openMinutes, int minutes) {
+        setTime(at(openMinutes));
+        FileObserver2 file;
+        EXPECT_EQ(file.enableFileLogging(path(std::to_string(minutes).c_str())), 0);
+        file.rotateOnTimeInterval(qent::DatetimeInterval(0, qent::MICROSECONDS_PER_HOUR), at(600));
+        bool isRotated = false;
+        file.setRotationCallback([&](int, const std::string&) { isRotated = true; });
+        setTime(at(minutes));
+        file.publish(makeRecord("x"), {});
+        return isRotated;
+    };
+    EXPECT_FALSE(isRotatedAt(510, 539));
+    EXPECT_TRUE(isRotatedAt(510, 540));
+    EXPECT_FALSE(isRotatedAt(602, 661));  // a file opened just after the hour has a whole one
+    EXPECT_TRUE(isRotatedAt(602, 662));
+    qent::LocalTimeOffsetSource::install(before);
+}
+
+TEST_F(FileObserverTest, triesAFailedRenameAgainOnlyAfterAnotherFileSize) {
+    const std::string longName(250, 'x');  // that no suffix fits
+    FileObserver2 file;
+    file.setFormat("%m");
+    file.rotateOnSize(1);
+    ASSERT_EQ(file.enableFileLogging(path(longName.c_str())), 0);
+    testing::internal::CaptureStderr();
+    for (int i = 0; i < 100; ++i) file.publish(makeRecord(std::string(100, 'x')), {});
+    const std::string reports = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(std::ranges::count(reports, '\n'), 9);
+    EXPECT_THAT(reports, HasSubstr("Cannot rename " + directory.string()));
+    EXPECT_EQ(contents(longName.c_str()).size(), 10'000u);
+}
+
+TEST_F(FileObserverTest, neverRotatesWhatIsNoRegularFile) {
+    ASSERT_EQ(mkfifo(path("pipe").c_str(), 0600), 0);
+    FileObserver2 file;
+    file.rotateOnSize(1);
+    ASSERT_EQ(file.enableFileLogging(path("pipe")), 0);
+    for (int i = 0; i < 3; ++i) file.publish(makeRecord(std::string(2000, 'x')), {});
+    EXPECT_THAT(files(), ElementsAre("pipe"));
+}
+
+TEST_F(FileObserverTest, reportsWhyAFileCannotBeOpened) {
+    FileObserver2 file;
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(file.enableFileLogging(path("missing/app.log")), -1);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                AllOf(HasSubstr("ERROR"), HasSubstr("Cannot open log file " + path("missing/app.log") +
+                                                    ": No such file or directory. File logging will be disabled!\n")));
+    file.publish(makeRecord("dropped"), {});
+}
+
+TEST_F(FileObserverTest, stopsAfterAWriteError) {
+    FileObserver2 file;
+    testing::internal::CaptureStderr();
+    ASSERT_EQ(file.enableFileLogging("/dev/full"), 0);
+    file.publish(makeRecord("x"), {});
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                HasSubstr("Error on file stream for /dev/full: No space left on device."));
+    EXPECT_FALSE(file.isFileLoggingEnabled());
+}
+
+TEST_F(FileObserverTest, losesAndTearsNoRecordOfManyThreads) {
+    constexpr int numThreads = 8, numRecords = 500;
+    FileObserver observer(Severity::OFF);
+    observer.setLogFormat("%m\n", "%m\n");
+    observer.file().rotateOnSize(10);
+    ASSERT_EQ(observer.file().enableFileLogging(path("app.log")), 0);
+    std::vector<std::thread> threads;
+    std::set<std::string> expected;
+    for (int thread = 0; thread < numThreads; ++thread) {
+        const auto message = [thread](int i) {
+            return std::to_string(thread) + ' ' + std::to_string(i) + std::string(20, '.');
+        };
+        for (int i = 0; i < numRecords; ++i) expected.insert(message(i));
+        threads.emplace_back([&, message] {
+            for (int i = 0; i < numRecords; ++i) observer.publish(makeRecord(message(i)), {});
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+
+    std::multiset<std::string> lines;
+    for (const std::string& name : files()) {
+        std::istringstream text(contents(name.c_str()));
+        for (std::string line; std::getline(text, line);) lines.insert(line);
+    }
+    EXPECT_GT(files().size(), 5u);
+    EXPECT_TRUE(std::ranges::equal(lines, expected));
+}
+
+TEST(FileObserver, printsWhatIsSevereInTheFormThatWasChosen) {
+    FileObserver observer;
+    const auto print = [&](int severity = Severity::WARN) {
+        Record record = makeRecord("text", severity);
+        record.fileName = "f";
+        testing::internal::CaptureStdout();
+        observer.publish(record, {});
+        return testing::internal::GetCapturedStdout();
+    };
+    EXPECT_THAT(print(), HasSubstr(" WARN f:0  text \n"));
+    EXPECT_EQ(print(Severity::INFO), "");
+    observer.enableStdoutPrefix(false);
+    EXPECT_EQ(print(), "\nWARN f:0  text \n");
+    observer.enableUserFields(false);
+    EXPECT_EQ(print(), "\nWARN f:0  text\n");
+    observer.enableUserFields(true);
+    EXPECT_EQ(print(), "\nWARN f:0  text \n");
+    observer.setLogFormat("%m", "<%m>");
+    observer.enableUserFields(false);
+    EXPECT_EQ(print(), "<text>");
+    EXPECT_THAT(observer.logFormats(), testing::Pair("%m", "<%m>"));
+    observer.setStdoutThreshold(Severity::OFF);
+    EXPECT_EQ(print(Severity::FATAL), "");
+}
