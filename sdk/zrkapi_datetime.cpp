@@ -8,8 +8,8 @@
 #include <string>
 #include <utility>
 
+#include "qent_timesource.h"
 #include "qorim_printer.h"
-#include "qors_systemtime.h"
 #include "zrkapi_print.h"
 
 using namespace Tarnwell;
@@ -104,7 +104,7 @@ int print(const zrkapi_Datetime* value, uint32_t picoseconds, zrkapi_StreamWrite
 
 int zrkapi_HighResolutionClock_now(zrkapi_TimePoint* now) {
     if (int rc = nonNull({{now, "Null time point"}})) return rc;
-    now->nanosecondsSinceEpoch = qors::SystemTime::nowRealtimeClock().totalNanoseconds();
+    now->nanosecondsSinceEpoch = qent::CurrentTimeSource::now().totalNanoseconds();
     return 0;
 }
 
