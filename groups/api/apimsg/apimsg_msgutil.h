@@ -22,6 +22,11 @@ struct MsgUtil {
 
     // Makes the header one of a route change; its payload is a list as below.
     static void setRouteChange(MessageProlog* prolog);
+
+    // "UP", "DOWN", or "UNKNOWN" for a status that is neither.
+    static const char* serviceCodeStatusName(int status) {
+        return status == 0 ? "DOWN" : status == 1 ? "UP" : "UNKNOWN";
+    }
 };
 
 // The payload of a route change. Only entries that lie in it whole count, however many it announces.

@@ -1,33 +1,15 @@
 #include <gtest/gtest.h>
 
-#include <sstream>
-
 #include "qenat_print.h"
 #include "qutber_berdecoder.h"
 #include "qutber_berencoder.h"
 #include "qutber_testmessage.h"
+#include "qutber_testutil.h"
 
 using namespace Tarnwell;
 using namespace qutber;
 
 namespace {
-
-std::string fromHex(std::string_view digits) {
-    std::string bytes;
-    std::istringstream stream{std::string(digits)};
-    for (std::string octet; stream >> octet;) bytes += static_cast<char>(std::stoi(octet, nullptr, 16));
-    return bytes;
-}
-
-std::string toHex(std::string_view bytes) {
-    std::string digits;
-    for (const unsigned char byte : bytes) {
-        char text[4];
-        std::snprintf(text, sizeof text, "%s%02X", digits.empty() ? "" : " ", byte);
-        digits += text;
-    }
-    return digits;
-}
 
 template <class T>
 std::string print(const T& value) {
@@ -234,6 +216,58 @@ TEST(BerDecoder, LimitsDepthAndSize) {
     const std::string threeNumbers = "30 80 A3 09 02 01 01 02 01 01 02 01 01 00 00";
     EXPECT_NE(decode<Message>(threeNumbers, {.maxSequenceSize = 3}).find("numbers = [ 1 1 1 ]"), std::string::npos);
     EXPECT_EQ(decode<Message>(threeNumbers, {.maxSequenceSize = 2}), "ERROR: Array size exceeds the limit");
+}
+
+// A value that no table describes: a number, and further ones in it.
+struct Tree {
+    enum { NUMBER, CHILD };
+    int number = 0;
+    std::vector<Tree> children;
+
+    int encodeBer(BerEncoder* encoder, int tagClass = BerConstants::e_UNIVERSAL, int tagNumber = 16) const {
+        return encoder->encodeConstructed(tagClass, tagNumber, [&] {
+            const BerEncoder::Nesting nesting(encoder);
+            int result = encoder->encodeSimple(number, BerConstants::e_CONTEXT_SPECIFIC, NUMBER);
+            for (const Tree& child : children) {
+                result = result || child.encodeBer(encoder, BerConstants::e_CONTEXT_SPECIFIC, CHILD);
+            }
+            return result;
+        });
+    }
+
+    int decodeBer(BerDecoder* decoder) {
+        BerDecoderNode node(decoder);
+        if (int error = node.readHeader()) return error;
+        return decodeMembers(decoder, &node);
+    }
+    int decodeMembers(BerDecoder* decoder, BerDecoderNode* node) {
+        while (node->hasMore()) {
+            BerDecoderNode member(decoder);
+            int error = member.readHeader();
+            if (error) return error;
+            if (member.tagNumber() == NUMBER) {
+                error = member.decodeSimple(&number) || member.readTrailer();
+            } else if (member.tagNumber() == CHILD) {
+                error = children.emplace_back().decodeMembers(decoder, &member);
+            } else {
+                error = member.skipUnknownMember();
+            }
+            if (error) return error;
+        }
+        return node->readTrailer();
+    }
+};
+
+TEST(BerCodec, LetsATypeWithoutATableWriteAndReadItself) {
+    const std::string octets = "30 80 80 01 01 A1 80 80 01 02 A1 80 80 01 03 00 00 00 00 00 00";
+    EXPECT_EQ(encode(Tree{1, {{2, {{3, {}}}}}}), octets);
+
+    std::stringbuf buffer(fromHex("30 80 82 01 09 " + octets.substr(6)));
+    BerDecoder decoder;
+    Tree tree;
+    EXPECT_EQ(decoder.decode(&buffer, &tree), 0) << decoder.loggedMessages();
+    EXPECT_EQ(encode(tree), octets);
+    EXPECT_EQ(decoder.numUnknownElementsSkipped(), 1);
 }
 
 TEST(BerDecoder, RefusesAnInputCutAnywhere) {

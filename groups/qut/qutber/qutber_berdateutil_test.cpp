@@ -2,23 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include <sstream>
+#include "qutber_testutil.h"
 
 using namespace Tarnwell;
-using qutber::BerDateUtil;
+using namespace qutber;
 
 namespace {
-
-std::string hex(std::string_view bytes) {
-    std::string text;
-    for (const unsigned char byte : bytes) {
-        char digits[4];
-        std::snprintf(digits, sizeof digits, "%02X ", byte);
-        text += digits;
-    }
-    if (!text.empty()) text.pop_back();
-    return text;
-}
 
 // "failed", or the contents without their length.
 template <class T>
@@ -26,7 +15,7 @@ std::string binary(const T& value) {
     std::stringbuf buffer;
     if (BerDateUtil::putBinary(&buffer, value) != 0) return "failed";
     EXPECT_EQ(buffer.str()[0], std::ssize(buffer.str()) - 1);
-    return hex(buffer.str().substr(1));
+    return toHex(buffer.str().substr(1));
 }
 template <class T>
 std::string text(const T& value, int precision = 3) {

@@ -74,7 +74,8 @@ public:
 
     [[nodiscard]] int readHeader();
     [[nodiscard]] int readTrailer();
-    [[nodiscard]] int skipField();  // for a member that the type doesn't know
+    [[nodiscard]] int skipField();
+    [[nodiscard]] int skipUnknownMember();  // counted; its trailer too
     int reportError(std::string_view message);
 
     bool hasMore();
@@ -98,7 +99,6 @@ private:
     int decodeChoice(const qenat::Type& type, void* choice);
     int decodeSelection(const qenat::Type& type, void* choice);
     int decodeMember(const qenat::Member& member, void* value);
-    int skipUnknownMember();
     int decodeArray(const qenat::Type& type, void* array);
     int decodeNullable(const qenat::Type& type, void* nullable);
     int decodeEnumeration(const qenat::Type& type, void* value);

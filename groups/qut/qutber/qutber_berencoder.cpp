@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "qutber_berdateutil.h"
 #include "qutber_beruniversaltagnumber.h"
 
 namespace Tarnwell::qutber {
@@ -49,18 +48,6 @@ int BerEncoder::encodeValue(const qenat::Type& type, const void* value, int tagC
         default:
             return visitSimpleValue(type.kind, value,
                                     [&](const auto& simple) { return encodeSimple(simple, tagClass, tagNumber); });
-    }
-}
-
-template <class T>
-int BerEncoder::encodeSimple(const T& value, int tagClass, int tagNumber) {
-    if (BerUtil::putIdentifierOctets(d_streamBuf, tagClass, BerConstants::e_PRIMITIVE, tagNumber) != 0) return -1;
-    if constexpr (DateOrTime<T>) {
-        return d_options.encodeDateAndTimeTypesAsBinary
-                   ? BerDateUtil::putBinary(d_streamBuf, value)
-                   : BerDateUtil::putText(d_streamBuf, value, d_options.datetimeFractionalSecondPrecision);
-    } else {
-        return BerUtil::putValue(d_streamBuf, value);
     }
 }
 

@@ -13,6 +13,7 @@
 
 #include "qenat_type.h"
 #include "qutber_berconstants.h"
+#include "qutber_berdateutil.h"
 #include "qutber_berutil.h"
 
 namespace Tarnwell::qutber {
@@ -43,8 +44,11 @@ public:
     template <class Writer>
     [[nodiscard]] int encodeConstructed(int tagClass, int tagNumber, Writer&& writeContents);
 
+    // A value by its type; encodeSimple takes numbers, strings, bytes, dates and times.
     [[nodiscard]] int encodeValue(const qenat::Type& type, const void* value, int tagClass, int tagNumber,
                                   int formattingMode);
+    template <class T>
+    [[nodiscard]] int encodeSimple(const T& value, int tagClass, int tagNumber);
 
     void logError(int tagClass, int tagNumber, std::string_view name = {}, int index = -1);
 
@@ -71,8 +75,6 @@ private:
     int encodeArray(const qenat::Type& type, const void* array, int tagClass, int tagNumber, int formattingMode);
     int encodeNullable(const qenat::Type& type, const void* nullable, int tagClass, int tagNumber, int formattingMode);
     int encodeBytes(const std::vector<char>& bytes, int tagClass, int tagNumber, int formattingMode);
-    template <class T>
-    int encodeSimple(const T& value, int tagClass, int tagNumber);
 
     BerEncoderOptions d_options;
     std::streambuf* d_streamBuf{};
@@ -97,6 +99,18 @@ int BerEncoder::encodeConstructed(int tagClass, int tagNumber, Writer&& writeCon
                    BerUtil::putEndOfContentsOctets(d_streamBuf)
                ? -1
                : 0;
+}
+
+template <class T>
+int BerEncoder::encodeSimple(const T& value, int tagClass, int tagNumber) {
+    if (BerUtil::putIdentifierOctets(d_streamBuf, tagClass, BerConstants::e_PRIMITIVE, tagNumber) != 0) return -1;
+    if constexpr (DateOrTime<T>) {
+        return d_options.encodeDateAndTimeTypesAsBinary
+                   ? BerDateUtil::putBinary(d_streamBuf, value)
+                   : BerDateUtil::putText(d_streamBuf, value, d_options.datetimeFractionalSecondPrecision);
+    } else {
+        return BerUtil::putValue(d_streamBuf, value);
+    }
 }
 
 }  // namespace Tarnwell::qutber

@@ -5,30 +5,19 @@
 #include <climits>
 #include <cmath>
 #include <limits>
-#include <sstream>
 
 #include "qendfp_decimalutil.h"
+#include "qutber_testutil.h"
 
 using namespace Tarnwell;
 using namespace Tarnwell::qutber;
 
 namespace {
 
-std::string hex(std::string_view bytes) {
-    std::string text;
-    for (const unsigned char byte : bytes) {
-        char digits[4];
-        std::snprintf(digits, sizeof digits, "%02X ", byte);
-        text += digits;
-    }
-    if (!text.empty()) text.pop_back();
-    return text;
-}
-
 template <class T>
 std::string written(T value) {
     std::stringbuf buffer;
-    return BerUtil::putValue(&buffer, value) == 0 ? hex(buffer.str()) : "failed";
+    return BerUtil::putValue(&buffer, value) == 0 ? toHex(buffer.str()) : "failed";
 }
 
 // Reads contents of exactly these octets; none of those behind them may be touched.
@@ -37,7 +26,7 @@ std::optional<T> read(const std::string& octets, int length = -1) {
     std::stringbuf buffer(octets + "\xFF");
     T value{};
     if (BerUtil::getValue(&buffer, &value, length < 0 ? int(octets.size()) : length) != 0) return {};
-    EXPECT_EQ(buffer.in_avail(), 1) << hex(octets);
+    EXPECT_EQ(buffer.in_avail(), 1) << toHex(octets);
     return value;
 }
 
@@ -65,7 +54,7 @@ TEST(BerUtil, ReadsTheIdentifiersThatItWrites) {
         std::stringbuf buffer;
         const int result = BerUtil::putIdentifierOctets(&buffer, BerConstants::e_CONTEXT_SPECIFIC,
                                                         BerConstants::e_CONSTRUCTED, tagNumber);
-        EXPECT_EQ(result ? "failed" : hex(buffer.str()), octets);
+        EXPECT_EQ(result ? "failed" : toHex(buffer.str()), octets);
         if (result != 0) continue;
 
         int tagClass = 0, tagType = 0, number = 0;
@@ -85,7 +74,7 @@ TEST(BerUtil, RefusesTagNumbersThatWouldWrap) {
         std::stringbuf buffer(octets);
         int tagClass = 0, tagType = 0, number = 0;
         int64_t count = 0;
-        EXPECT_EQ(BerUtil::getIdentifierOctets(&buffer, &tagClass, &tagType, &number, &count), -1) << hex(octets);
+        EXPECT_EQ(BerUtil::getIdentifierOctets(&buffer, &tagClass, &tagType, &number, &count), -1) << toHex(octets);
     }
 }
 
@@ -100,7 +89,7 @@ TEST(BerUtil, ReadsTheLengthsThatItWrites) {
     for (const auto& [length, octets] : cases) {
         std::stringbuf buffer;
         const int result = BerUtil::putLength(&buffer, length);
-        EXPECT_EQ(result ? "failed" : hex(buffer.str()), octets);
+        EXPECT_EQ(result ? "failed" : toHex(buffer.str()), octets);
         int read = 0;
         int64_t count = 0;
         if (result != 0) continue;
@@ -111,7 +100,7 @@ TEST(BerUtil, ReadsTheLengthsThatItWrites) {
         std::stringbuf buffer(octets);
         int length = 0;
         int64_t count = 0;
-        EXPECT_EQ(BerUtil::getLength(&buffer, &length, &count), -1) << hex(octets);
+        EXPECT_EQ(BerUtil::getLength(&buffer, &length, &count), -1) << toHex(octets);
     }
 }
 
@@ -203,7 +192,7 @@ TEST(BerUtil, ReadsForeignRealsWithinTheirLength) {
                  {{"\x83\0\1", 3}, {}},
                  {{"\x83\x09\0\0\0\0\0\0\0\0\0\1", 12}, {}},
                  {{"\x80\0\1\1\1\1\1\1\1\1\1", 11}, {}}};
-    for (const auto& [octets, value] : cases) EXPECT_EQ(read<double>(octets), value) << hex(octets);
+    for (const auto& [octets, value] : cases) EXPECT_EQ(read<double>(octets), value) << toHex(octets);
 }
 
 TEST(BerUtil, WritesDecimalNumbersInTheirShortestForm) {
