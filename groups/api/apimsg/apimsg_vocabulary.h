@@ -240,6 +240,33 @@ namespace Tarnwell::apimsg {
     NAME(CONFIGURATION, 126)       \
     NAME(PERMISSIONS, 14871)
 
+// Of the fields of classic ticks.
+#define APIMSG_CLASSIC_FORMATS(NAME) \
+    NAME(LARGE_FORMAT, 0)            \
+    NAME(SMALL_FORMAT, 1)            \
+    NAME(CUSTOM_FORMAT, 2)
+#define APIMSG_CLASSIC_FIELD_TYPES(NAME) \
+    NAME(BOOL_TYPE, 1)                   \
+    NAME(STRING_TYPE, 2)                 \
+    NAME(BYTE_TYPE, 3)                   \
+    NAME(UBYTE_TYPE, 4)                  \
+    NAME(SHORT_TYPE, 5)                  \
+    NAME(USHORT_TYPE, 6)                 \
+    NAME(LONG_TYPE, 7)                   \
+    NAME(ULONG_TYPE, 8)                  \
+    NAME(FLOAT_TYPE, 9)                  \
+    NAME(DOUBLE_TYPE, 10)                \
+    NAME(KVTIME_TYPE, 11)                \
+    NAME(FLOAT_PE_TYPE, 12)              \
+    NAME(YNBOOLEAN_TYPE, 13)             \
+    NAME(TEXTTOSPEECH_TYPE, 14)          \
+    NAME(KVDATE_TYPE, 15)                \
+    NAME(TKROBJECTID_TYPE, 16)           \
+    NAME(LOCALIZEDCHAR_TYPE, 17)         \
+    NAME(SEC_SINCE_MID_TYPE, 19)         \
+    NAME(ULONG64_TYPE, 20)               \
+    NAME(LONG64_TYPE, 21)
+
 #define APIMSG_ENUMERATOR(name, number) name = number,
 #define APIMSG_VOCABULARY(type, names)                                          \
     struct type {                                                               \
@@ -251,6 +278,8 @@ APIMSG_VOCABULARY(Encoding, APIMSG_ENCODINGS)
 APIMSG_VOCABULARY(Compression, APIMSG_COMPRESSIONS)
 APIMSG_VOCABULARY(OptionType, APIMSG_OPTION_TYPES)
 APIMSG_VOCABULARY(ServiceCode, APIMSG_SERVICE_CODES)
+APIMSG_VOCABULARY(ClassicFormat, APIMSG_CLASSIC_FORMATS)
+APIMSG_VOCABULARY(ClassicFieldType, APIMSG_CLASSIC_FIELD_TYPES)
 #undef APIMSG_VOCABULARY
 #undef APIMSG_ENUMERATOR
 

@@ -6,7 +6,9 @@
 
 #include "apimsg_v0msgheader.h"
 #include "apimsg_vocabulary.h"
+#include "qenbb_blobstreambuf.h"
 #include "qenbb_blobutil.h"
+#include "qors_assert.h"
 #include "qors_bigendian.h"
 #include "qutl_log.h"
 
@@ -309,6 +311,14 @@ int MessageUtil::convertFromV0Tick(MessageProlog* prolog, qenbb::Blob* payload, 
     if (startConversion(prolog, &header, data, offset) != 0 || header.msgLength() == 0) return -1;
     setPayload(prolog, payload, data, offset + header.headerLength(), static_cast<int>(header.msgLength()));
     return 0;
+}
+
+void MessageUtil::writeMessage(qenbb::Blob* message, const MessageProlog& prolog, std::string_view payload) {
+    QORS_ASSERT(prolog.payloadNumBytes() == payload.size());
+    qenbb::OutBlobStreamBuf stream(message);
+    (void)prolog.store(&stream, false);
+    stream.sputn(payload.data(), static_cast<std::streamsize>(payload.size()));
+    for (int i = 0; i < prolog.paddingNumBytes(); ++i) stream.sputc('\0');
 }
 
 }  // namespace Tarnwell::apimsgu

@@ -1,12 +1,15 @@
-// Messages between the forms in which they travel.
+// Messages between the forms in which they travel; encodePayload() and decodePayload() come from apimsg::PayloadUtil.
 #pragma once
 
+#include <string_view>
+
 #include "apimsg_messageprolog.h"
+#include "apimsg_payloadutil.h"
 #include "qenbb_blob.h"
 
 namespace Tarnwell::apimsgu {
 
-struct MessageUtil {
+struct MessageUtil : apimsg::PayloadUtil {
     // Requests and their like have a tail behind their payload in the legacy form.
     static bool isRequestType(int messageType);
 
@@ -26,6 +29,15 @@ struct MessageUtil {
     // The same for messages of type TICKDATA, which are all payload.
     [[nodiscard]] static int convertFromV0Tick(apimsg::MessageProlog* prolog, qenbb::Blob* payload,
                                                const qenbb::Blob& data, int offset);
+
+    // Appends header, payload and padding. The header must have been told the length of the payload.
+    static void writeMessage(qenbb::Blob* message, const apimsg::MessageProlog& prolog, std::string_view payload = {});
+
+    // What can be written to a stream to see a message; see apimsgu_messagedumper.h.
+    class MessageHexDumper;
+    class TickDataDumper;
+    class TickDumper;
+    class TraceOptionPrinter;
 };
 
 }  // namespace Tarnwell::apimsgu

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "apimsg_stream.h"
 #include "apimsg_v0msgheader.h"
 #include "apimsg_vocabulary.h"
 #include "qenbb_blobutil.h"
@@ -191,6 +192,29 @@ TEST(MessageUtil, readsWhatIsSoundOfATail) {
         for (const auto& option : message.prolog.options()) found += option.data();
         EXPECT_EQ(data, found) << what;
     }
+}
+
+TEST(MessageUtil, writesAWholeMessage) {
+    MessageProlog prolog(MessageType::CONNECTASK, 0);
+    prolog.setPayloadNumBytes(5);
+    qenbb::Blob message(&factory);
+    MessageUtil::writeMessage(&message, prolog, "hello");
+    EXPECT_EQ(prolog.packetNumBytes(), message.length());
+    EXPECT_EQ("hello\0\0\0"s, text(message).substr(prolog.prologNumBytes()));
+    EXPECT_EQ(prolog.prologNumBytes(), prolog.load(text(message).data(), message.length()));
+}
+
+TEST(MessageUtil, codesPayloadsByTheirEncoding) {
+    const apimsg::Close close{{17, 18}};
+    std::stringbuf payload;
+    EXPECT_EQ(-1, MessageUtil::encodePayload(&payload, apimsg::Encoding::e_PRIVATE, close));
+    EXPECT_EQ("", payload.str());
+    EXPECT_EQ(0, MessageUtil::encodePayload(&payload, apimsg::Encoding::e_BER, close));
+    apimsg::Close decoded;
+    EXPECT_EQ(-1, MessageUtil::decodePayload(&decoded, 0, &payload));
+    EXPECT_EQ(0, MessageUtil::decodePayload(&decoded, apimsg::Encoding::e_BER, &payload));
+    EXPECT_EQ(close.streamHandleList, decoded.streamHandleList);
+    EXPECT_EQ(-1, MessageUtil::decodePayload(&decoded, apimsg::Encoding::e_BER, &payload));
 }
 
 TEST(MessageUtil, takesTheWholeBodyOfATick) {
