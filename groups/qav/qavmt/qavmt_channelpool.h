@@ -14,7 +14,8 @@
 
 namespace Tarnwell::qavmt {
 
-// Any thread may call every function. Callbacks come on the threads of the pool, with no lock held.
+// Outlives whoever holds one of its channels. Any thread may call every function. Callbacks come on the threads of the
+// pool, with no lock held.
 class ChannelPool : private Channel::Owner, private Connector::Owner {
 public:
     using ChannelStateCallback = qor::function<void(Channel& channel, int event)>;

@@ -85,8 +85,8 @@ struct TcpTimerEventManager::Core {
     void runJobs();
     void runTimers();
 
-    bool add(Callback run, bool isRequest) REQUIRES(mutex);  // whether the dispatcher is to be woken
-    void post(Callback run, bool isRequest);
+    bool add(Callback&& run, bool isRequest) REQUIRES(mutex);  // whether the dispatcher is to be woken
+    void post(Callback&& run, bool isRequest);
     void wake();
     std::vector<Job> takeJobs(bool areRequests) REQUIRES(mutex);
     void becomeDisabled();
@@ -179,12 +179,12 @@ void TcpTimerEventManager::Core::runTimers() {
     nextTimer = 0;
 }
 
-bool TcpTimerEventManager::Core::add(Callback run, bool isRequest) {
+bool TcpTimerEventManager::Core::add(Callback&& run, bool isRequest) {
     jobs.push_back({std::move(run), isRequest});
     return std::exchange(isWaiting, false) && !isDispatcherThread();
 }
 
-void TcpTimerEventManager::Core::post(Callback run, bool isRequest) {
+void TcpTimerEventManager::Core::post(Callback&& run, bool isRequest) {
     bool mustWake = false;
     {
         const qormt::LockGuard lock(mutex);

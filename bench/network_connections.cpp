@@ -1,0 +1,405 @@
+// Connections under load, beside a bare epoll loop, Boost.Asio, libuv and libevent. Each of them serves one end of a
+// loopback connection on a thread of its own; the benchmark's threads are at the other end, or send through it.
+#include <benchmark/benchmark.h>
+#include <event2/buffer.h>
+#include <event2/bufferevent.h>
+#include <event2/event.h>
+#include <event2/thread.h>
+#include <sys/epoll.h>
+#include <uv.h>
+
+#include <atomic>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/write.hpp>
+#include <deque>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <utility>
+
+#include "qavmt_channelpool.h"
+#include "qavmt_channelpoolchannel.h"
+#include "qavso_inetstreamsocket.h"
+#include "qenbb_blobutil.h"
+#include "qenbb_pooledblobbufferfactory.h"
+#include "qormt_latch.h"
+
+using namespace Tarnwell;
+using qavso::SocketImpUtil;
+
+namespace {
+
+// Each library's connection takes a socket and sends back what comes, or only counts it.
+class Ours {
+public:
+    static constexpr const char* NAME = "ours";
+
+    Ours(int handle, bool isEchoing) : d_isEchoing(isEchoing) {
+        if (d_pool.start() != 0) std::abort();
+        std::unique_ptr<qavso::StreamSocket> socket = std::make_unique<qavso::InetStreamSocket>(handle);
+        if (d_pool.import(&socket, 1, false) != 0) std::abort();
+        d_isUp.wait();
+    }
+    ~Ours() {
+        d_pool.stop();
+        d_channel.reset();
+    }
+
+    void send(const std::string& message) {
+        qenbb::Blob blob(&d_writeBuffers);
+        qenbb::BlobUtil::append(&blob, message.data(), 0, static_cast<int>(message.size()));
+        while (d_channel->write(blob) == -2) std::this_thread::yield();
+    }
+    void execute(qor::function<void()> job) { d_channel->channel().execute(std::move(job)); }
+
+    std::atomic<int64_t> numReceived{0};
+
+private:
+    static qavmt::ChannelPoolConfiguration configuration() {
+        qavmt::ChannelPoolConfiguration result;
+        result.maxIncomingMessageSize = 4032;
+        result.writeQueueLowWater = 4'194'304;
+        result.writeQueueHighWater = 16'777'216;
+        result.readTimeout = 0;
+        result.collectTimeMetrics = false;
+        return result;
+    }
+
+    void onEvent(qavmt::Channel& channel, int event) {
+        if (event != qavmt::ChannelEvent::CHANNEL_UP) return;
+        d_channel = std::make_shared<qavmt::ChannelPoolChannel>(channel.shared_from_this());
+        const auto receive = [this](int result, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
+            if (result != qavmt::AsyncChannel::RESULT_SUCCESS) return;
+            if (d_isEchoing) (void)d_channel->write(data);
+            numReceived += data.length();
+            *numConsumed = data.length();
+            *numNeeded = 1;
+        };
+        if (d_channel->read(1, receive) != 0) std::abort();
+        d_isUp.arrive();
+    }
+
+    const bool d_isEchoing;
+    qormt::Latch d_isUp{1};
+    qenbb::PooledBlobBufferFactory d_readBuffers{4032}, d_writeBuffers{200};
+    std::shared_ptr<qavmt::ChannelPoolChannel> d_channel;
+    qavmt::ChannelPool d_pool{
+        configuration(), &d_readBuffers, [this](qavmt::Channel& channel, int event) { onEvent(channel, event); },
+        [this](qavmt::Channel&, qenbb::Blob* data) { d_channel->onData(data); }, [](int, int, int, bool) {}};
+};
+
+class Epoll {
+public:
+    static constexpr const char* NAME = "epoll";
+
+    Epoll(int handle, bool isEchoing) : d_handle(handle), d_isEchoing(isEchoing) {}
+    ~Epoll() {
+        SocketImpUtil::shutdown(d_handle, SHUT_RDWR);
+        d_thread.join();
+        SocketImpUtil::close(d_handle);
+    }
+
+    std::atomic<int64_t> numReceived{0};
+
+private:
+    void run() {
+        const int epoll = epoll_create1(0);
+        epoll_event event{EPOLLIN, {}};
+        epoll_ctl(epoll, EPOLL_CTL_ADD, d_handle, &event);
+        std::string buffer(128 * 1024, '\0');
+        int length = 1;
+        while (length > 0 && epoll_wait(epoll, &event, 1, -1) == 1) {
+            length = SocketImpUtil::read(buffer.data(), d_handle, buffer.size());
+            if (d_isEchoing && length > 0) (void)SocketImpUtil::write(d_handle, buffer.data(), length);
+            numReceived += length;
+        }
+        SocketImpUtil::close(epoll);
+    }
+
+    const int d_handle;
+    const bool d_isEchoing;
+    std::thread d_thread{&Epoll::run, this};
+};
+
+class Asio {
+public:
+    static constexpr const char* NAME = "asio";
+
+    Asio(int handle, bool isEchoing) : d_socket(d_io, boost::asio::ip::tcp::v4(), handle), d_isEchoing(isEchoing) {
+        receive();
+        d_thread = std::thread([this] { d_io.run(); });
+    }
+    ~Asio() {
+        d_io.stop();
+        d_thread.join();
+    }
+
+    void send(const std::string& message) {
+        boost::asio::post(d_io, [this, message] {
+            d_messages.push_back(message);
+            if (d_messages.size() == 1) write();
+        });
+    }
+    template <class Job>
+    void execute(Job job) {
+        boost::asio::post(d_io, job);
+    }
+
+    std::atomic<int64_t> numReceived{0};
+
+private:
+    void receive() {
+        d_socket.async_read_some(boost::asio::buffer(d_buffer), [this](auto error, size_t length) {
+            if (error) return;
+            numReceived += static_cast<int64_t>(length);
+            if (!d_isEchoing) return receive();
+            boost::asio::async_write(d_socket, boost::asio::buffer(d_buffer.data(), length),
+                                     [this](auto, size_t) { receive(); });
+        });
+    }
+    void write() {
+        boost::asio::async_write(d_socket, boost::asio::buffer(d_messages.front()), [this](auto, size_t) {
+            d_messages.pop_front();
+            if (!d_messages.empty()) write();
+        });
+    }
+
+    boost::asio::io_context d_io{1};
+    boost::asio::ip::tcp::socket d_socket;
+    const bool d_isEchoing;
+    std::string d_buffer = std::string(128 * 1024, '\0');
+    std::deque<std::string> d_messages;
+    std::thread d_thread;
+};
+
+class Libuv {
+public:
+    static constexpr const char* NAME = "libuv";
+
+    Libuv(int handle, bool isEchoing) : d_isEchoing(isEchoing) {
+        uv_loop_init(&d_loop);
+        uv_async_init(&d_loop, &d_async, [](uv_async_t* async) { static_cast<Libuv*>(async->data)->write(); });
+        uv_tcp_init(&d_loop, &d_socket);
+        uv_tcp_open(&d_socket, handle);
+        d_async.data = d_socket.data = this;
+        uv_read_start(
+            reinterpret_cast<uv_stream_t*>(&d_socket),
+            [](uv_handle_t* socket, size_t, uv_buf_t* buffer) {
+                std::string& memory = static_cast<Libuv*>(socket->data)->d_buffer;
+                *buffer = uv_buf_init(memory.data(), static_cast<unsigned>(memory.size()));
+            },
+            [](uv_stream_t* socket, ssize_t length, const uv_buf_t* buffer) {
+                auto* const self = static_cast<Libuv*>(socket->data);
+                if (length <= 0) return;
+                self->numReceived += length;
+                const uv_buf_t answer = uv_buf_init(buffer->base, static_cast<unsigned>(length));
+                if (self->d_isEchoing) uv_try_write(socket, &answer, 1);
+            });
+        d_thread = std::thread([this] { uv_run(&d_loop, UV_RUN_DEFAULT); });
+    }
+    ~Libuv() {
+        d_isStopping = true;
+        uv_async_send(&d_async);
+        d_thread.join();
+        uv_loop_close(&d_loop);
+    }
+
+    void send(const std::string& message) {
+        {
+            const std::lock_guard lock(d_mutex);
+            d_messages.push_back(message);
+        }
+        uv_async_send(&d_async);
+    }
+
+    std::atomic<int64_t> numReceived{0};
+
+private:
+    struct Batch {
+        uv_write_t request;
+        std::vector<std::string> messages;
+    };
+
+    void write() {
+        if (d_isStopping) {
+            uv_close(reinterpret_cast<uv_handle_t*>(&d_socket), nullptr);
+            uv_close(reinterpret_cast<uv_handle_t*>(&d_async), nullptr);
+            return;
+        }
+        auto* const batch = new Batch;
+        {
+            const std::lock_guard lock(d_mutex);
+            batch->messages.swap(d_messages);
+        }
+        if (batch->messages.empty()) return delete batch;
+        std::vector<uv_buf_t> buffers;
+        for (std::string& message : batch->messages) {
+            buffers.push_back(uv_buf_init(message.data(), static_cast<unsigned>(message.size())));
+        }
+        batch->request.data = batch;
+        uv_write(&batch->request, reinterpret_cast<uv_stream_t*>(&d_socket), buffers.data(),
+                 static_cast<unsigned>(buffers.size()),
+                 [](uv_write_t* request, int) { delete static_cast<Batch*>(request->data); });
+    }
+
+    const bool d_isEchoing;
+    uv_loop_t d_loop;
+    uv_async_t d_async;
+    uv_tcp_t d_socket;
+    std::string d_buffer = std::string(128 * 1024, '\0');
+    std::mutex d_mutex;
+    std::vector<std::string> d_messages;
+    std::atomic<bool> d_isStopping{false};
+    std::thread d_thread;
+};
+
+class Libevent {
+public:
+    static constexpr const char* NAME = "libevent";
+
+    Libevent(int handle, bool isEchoing) : d_isEchoing(isEchoing) {
+        evthread_use_pthreads();
+        d_base = event_base_new();
+        SocketImpUtil::setBlockingMode(handle, qavso::BlockingMode::NON_BLOCKING);
+        d_socket = bufferevent_socket_new(d_base, handle, BEV_OPT_THREADSAFE | BEV_OPT_CLOSE_ON_FREE);
+        const auto receive = [](bufferevent* socket, void* context) {
+            auto* const self = static_cast<Libevent*>(context);
+            evbuffer* const input = bufferevent_get_input(socket);
+            const size_t length = evbuffer_get_length(input);
+            self->numReceived += static_cast<int64_t>(length);
+            if (self->d_isEchoing) {
+                bufferevent_write_buffer(socket, input);
+            } else {
+                evbuffer_drain(input, length);
+            }
+        };
+        bufferevent_setcb(d_socket, receive, nullptr, nullptr, this);
+        bufferevent_enable(d_socket, EV_READ | EV_WRITE);
+        d_thread = std::thread([this] { event_base_loop(d_base, EVLOOP_NO_EXIT_ON_EMPTY); });
+    }
+    ~Libevent() {
+        event_base_loopbreak(d_base);
+        d_thread.join();
+        bufferevent_free(d_socket);
+        event_base_free(d_base);
+    }
+
+    void send(const std::string& message) { bufferevent_write(d_socket, message.data(), message.size()); }
+
+    std::atomic<int64_t> numReceived{0};
+
+private:
+    const bool d_isEchoing;
+    event_base* d_base;
+    bufferevent* d_socket;
+    std::thread d_thread;
+};
+
+template <class Connection>
+struct Scenario {
+    explicit Scenario(bool isEchoing) : connection(open(&peer), isEchoing) {}
+    ~Scenario() { SocketImpUtil::close(peer); }
+
+    static int open(int* peer) {
+        int pair[2];
+        if (SocketImpUtil::socketPair(pair, SOCK_STREAM) != 0) std::abort();
+        for (const int handle : pair) {
+            const int isSet = 1;
+            setsockopt(handle, IPPROTO_TCP, 1 /* TCP_NODELAY */, &isSet, sizeof isSet);
+        }
+        *peer = pair[0];
+        return pair[1];
+    }
+    void receive(size_t length) const {
+        static thread_local std::string buffer(256 * 1024, '\0');
+        while (length > 0) length -= SocketImpUtil::read(buffer.data(), peer, std::min(length, buffer.size()));
+    }
+
+    int peer;
+    Connection connection;
+};
+
+template <class Connection>
+void pingPong(benchmark::State& state) {
+    const Scenario<Connection> scenario(true);
+    const std::string message(64, 'x');
+    for (auto _ : state) {
+        (void)SocketImpUtil::write(scenario.peer, message.data(), message.size());
+        scenario.receive(message.size());
+    }
+}
+
+template <class Connection>
+void receiveStream(benchmark::State& state) {
+    Scenario<Connection> scenario(false);
+    const std::string megabyte(1'000'000, 'x');
+    int64_t numSent = 0;
+    while (state.KeepRunningBatch(200)) {
+        for (int i = 0; i < 200; ++i) numSent += SocketImpUtil::write(scenario.peer, megabyte.data(), megabyte.size());
+        while (scenario.connection.numReceived < numSent) std::this_thread::yield();
+    }
+}
+
+template <class Connection, int NUM_THREADS>
+void sendMessages(benchmark::State& state) {
+    constexpr int NUM_MESSAGES = 400'000;
+    Scenario<Connection> scenario(false);
+    const std::string message(200, 'x');
+    while (state.KeepRunningBatch(NUM_MESSAGES)) {
+        std::vector<std::thread> threads;
+        for (int i = 0; i < NUM_THREADS; ++i) {
+            threads.emplace_back([&] {
+                for (int j = 0; j < NUM_MESSAGES / NUM_THREADS; ++j) scenario.connection.send(message);
+            });
+        }
+        scenario.receive(NUM_MESSAGES * message.size());
+        for (std::thread& thread : threads) thread.join();
+    }
+}
+
+template <class Connection>
+void runJobs(benchmark::State& state) {
+    constexpr int NUM_JOBS = 100'000;
+    Scenario<Connection> scenario(false);
+    while (state.KeepRunningBatch(NUM_JOBS)) {
+        int numLeft = NUM_JOBS;
+        qormt::Latch areDone(1);
+        for (int i = 0; i < NUM_JOBS; ++i) {
+            scenario.connection.execute([&] {
+                if (--numLeft == 0) areDone.arrive();
+            });
+        }
+        areDone.wait();
+    }
+}
+
+void add(const std::string& scenario, const char* library, void (*function)(benchmark::State&)) {
+    benchmark::RegisterBenchmark((scenario + '/' + library).c_str(), function)
+        ->UseRealTime()
+        ->MinTime(0.1)
+        ->Repetitions(5);
+}
+
+template <class... Connections>
+void addReceiving() {
+    (add("64-byte ping-pong", Connections::NAME, pingPong<Connections>), ...);
+    (add("receive a megabyte", Connections::NAME, receiveStream<Connections>), ...);
+}
+
+template <class... Connections>
+void addSending() {
+    (add("200-byte message from 4 threads", Connections::NAME, sendMessages<Connections, 4>), ...);
+    (add("200-byte message from 1 thread", Connections::NAME, sendMessages<Connections, 1>), ...);
+}
+
+const bool s_isRegistered = [] {
+    addReceiving<Ours, Epoll, Asio, Libuv, Libevent>();
+    addSending<Ours, Asio, Libuv, Libevent>();
+    add("job from another thread", Ours::NAME, runJobs<Ours>);
+    add("job from another thread", Asio::NAME, runJobs<Asio>);
+    return true;
+}();
+
+}  // namespace
