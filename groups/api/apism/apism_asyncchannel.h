@@ -2,7 +2,10 @@
 // do, it can read without taking more bytes from the socket than asked for, and hand the socket on to another owner.
 #pragma once
 
+#include <memory>
+
 #include "qavmt_asyncchannel.h"
+#include "qavso_streamsocket.h"
 
 namespace Tarnwell::apism {
 
@@ -23,8 +26,8 @@ public:
     // Copies the bytes that the socket doesn't take at once.
     [[nodiscard]] virtual int writeRaw(const char* data, int length, int highWaterMark) = 0;
 
-    // As close(), but the descriptor stays open for its next owner.
-    virtual void release() = 0;
+    // As close(), but hands the socket on to the caller. None when the channel is closed already.
+    virtual std::unique_ptr<qavso::StreamSocket> release() = 0;
 
     // Every read then takes only what is needed from the socket.
     virtual void setReadOnlyNeeded(bool isReadOnlyNeeded) = 0;

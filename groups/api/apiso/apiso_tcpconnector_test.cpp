@@ -1,0 +1,113 @@
+#include "apiso_tcpconnector.h"
+
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <future>
+#include <tuple>
+
+#include "qavso_hostresolver.h"
+#include "qavso_socketimputil.h"
+
+using namespace Tarnwell;
+using apiso::TcpConnector;
+using qavso::IPv4Address;
+using qavso::SocketImpUtil;
+
+namespace {
+
+struct Listener {
+    int d_handle = -1;
+    IPv4Address d_address;
+
+    explicit Listener(int backlog = 16) {
+        EXPECT_EQ(SocketImpUtil::open(&d_handle, SOCK_STREAM), 0);
+        EXPECT_EQ(SocketImpUtil::bind(d_handle, IPv4Address("127.0.0.1", 0)), 0);
+        EXPECT_EQ(SocketImpUtil::listen(d_handle, backlog), 0);
+        EXPECT_EQ(SocketImpUtil::getLocalAddress(&d_address, d_handle), 0);
+    }
+    ~Listener() { SocketImpUtil::close(d_handle); }
+};
+
+class Connecting : public testing::Test {
+protected:
+    using Outcome = std::tuple<int, int, int>;
+
+    void SetUp() override { ASSERT_EQ(d_eventManager.enable(), 0); }
+
+    template <class... Destination>
+    Outcome connect(TcpConnector* connector, const Destination&... destination) {
+        auto outcome = std::make_shared<std::promise<Outcome>>();
+        connector->connect(
+            [outcome](int status, int error, int socket) {
+                outcome->set_value({status, error, socket});
+            },
+            destination...);
+        return outcome->get_future().get();
+    }
+
+    int sourcePort(const Outcome& outcome) {
+        EXPECT_EQ(std::get<0>(outcome), TcpConnector::e_CONNECTED);
+        IPv4Address address;
+        EXPECT_EQ(SocketImpUtil::getLocalAddress(&address, std::get<2>(outcome)), 0);
+        SocketImpUtil::close(std::get<2>(outcome));
+        return address.port();
+    }
+
+    qavmt::TcpTimerEventManager d_eventManager;
+};
+
+}  // namespace
+
+TEST_F(Connecting, givesAConnectedSocket) {
+    const Listener listener;
+    TcpConnector connector(0, 0, 10, &d_eventManager);
+    EXPECT_GT(sourcePort(connect(&connector, listener.d_address)), 0);
+    EXPECT_GT(sourcePort(connect(&connector, std::string("127.0.0.1"), listener.d_address.port())), 0);
+    EXPECT_EQ(d_eventManager.numEvents(), 0);
+}
+
+TEST_F(Connecting, tellsWhichStepFailed) {
+    IPv4Address unused;
+    { unused = Listener().d_address; }
+    TcpConnector connector(0, 0, 0, &d_eventManager);
+    const Outcome refused = connect(&connector, unused);
+    EXPECT_EQ(refused, Outcome(TcpConnector::e_FAILED, 8, 0));
+    EXPECT_STREQ(connector.statusName(8), "connect event failed");
+
+    const auto before = qavso::HostResolver::setResolveByNameCallback(
+        [](std::vector<IPv4Address>*, const char*, int, int*) { return -1; });
+    EXPECT_EQ(connect(&connector, std::string("nowhere.invalid"), 8194), Outcome(TcpConnector::e_FAILED, 9, 0));
+    qavso::HostResolver::setResolveByNameCallback(before);
+    for (const int other : {0, -1, 10}) EXPECT_STREQ(connector.statusName(other), "(* NA *)");
+}
+
+TEST_F(Connecting, givesUpInTime) {
+    // A listener that accepts nothing drops what comes once its queue is full.
+    const Listener listener(0);
+    TcpConnector filler(0, 0, 1, &d_eventManager);
+    std::vector<int> sockets;
+    Outcome outcome;
+    while (std::get<0>(outcome = connect(&filler, listener.d_address)) == TcpConnector::e_CONNECTED) {
+        sockets.push_back(std::get<2>(outcome));
+        ASSERT_LT(sockets.size(), 10u);
+    }
+    EXPECT_EQ(outcome, Outcome(TcpConnector::e_TIMED_OUT, 0, 0));
+    for (const int socket : sockets) SocketImpUtil::close(socket);
+    EXPECT_EQ(d_eventManager.numEvents(), 0);
+}
+
+TEST_F(Connecting, walksThroughTheSourcePorts) {
+    const Listener listener, taken;
+    // Three ports in a row, of which the system has just given the first one.
+    const int first = Listener().d_address.port();
+    TcpConnector connector(first, first + 2, 10, &d_eventManager);
+    std::vector<int> ports;
+    for (int i = 0; i < 4; ++i) ports.push_back(sourcePort(connect(&connector, listener.d_address)));
+    EXPECT_EQ(ports, (std::vector<int>{first, first + 1, first + 2, first}));
+
+    TcpConnector onlyTaken(taken.d_address.port(), taken.d_address.port(), 10, &d_eventManager);
+    EXPECT_NE(sourcePort(connect(&onlyTaken, listener.d_address)), taken.d_address.port());
+}
