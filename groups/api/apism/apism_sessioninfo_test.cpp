@@ -26,6 +26,20 @@ TEST(VersionNumber, readsDottedText) {
     EXPECT_EQ(VersionNumber(3, 13, 1, 255).toString(), "3.13.1.255");
 }
 
+TEST(VersionNumber, readsWhatPeersWrite) {
+    EXPECT_EQ(VersionNumber(3, 13, 1, 255).toPeerText(), "Version 3.13.1.255");
+    const struct {
+        std::string_view text;
+        VersionNumber version;
+    } cases[] = {{"Version 3.13.1.255", {3, 13, 1, 255}},
+                 {"Release:2.1 beta", {2, 1}},
+                 {std::string_view("Version 4\0.7", 12), {4, 0}},
+                 {"Version x.300", {0, 44}},
+                 {"Version ", {}},
+                 {"", {}}};
+    for (const auto& c : cases) EXPECT_EQ(VersionNumber::fromPeerText(c.text), c.version) << c.text;
+}
+
 TEST(Features, endAtTheFirstLineThatIsNone) {
     const struct {
         const char* text;

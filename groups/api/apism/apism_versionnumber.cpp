@@ -29,6 +29,21 @@ int VersionNumber::parse(VersionNumber* result, const char* text) {
     return 0;
 }
 
+VersionNumber VersionNumber::fromPeerText(std::string_view text) {
+    constexpr size_t PREFIX_LENGTH = 8;  // whatever it says
+    VersionNumber version;
+    if (text.size() <= PREFIX_LENGTH) return version;
+    qoxut::Tokenizer tokenizer(text.substr(PREFIX_LENGTH), ".");
+    for (uint8_t& part : version.d_parts) {
+        if (!tokenizer.isValid()) break;
+        std::string_view token = qenb::StringUtil::ltrim(tokenizer.token());
+        int number = 0;
+        if (qoxut::ParseUtil::parseInt(&token, &number) == 0) part = static_cast<uint8_t>(number);
+        tokenizer.advance();
+    }
+    return version;
+}
+
 std::ostream& operator<<(std::ostream& stream, const VersionNumber& version) { return stream << version.toString(); }
 
 }  // namespace Tarnwell::apism

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <iosfwd>
 #include <string>
+#include <string_view>
 
 namespace Tarnwell::apism {
 
@@ -24,6 +25,10 @@ public:
     // Parts that are missing are 0, a fifth and further ones are ignored. 0; or, with no change of the result, -1 for
     // null, -2 for a text without parts, and -3 - i when part i isn't a number.
     [[nodiscard]] static int parse(VersionNumber* result, const char* text);
+
+    // How peers write it while they connect: "Version 3.13.1.0". Whatever can't be read there is 0.
+    std::string toPeerText() const { return "Version " + toString(); }
+    static VersionNumber fromPeerText(std::string_view text);
 
     friend constexpr auto operator<=>(const VersionNumber&, const VersionNumber&) = default;
 
