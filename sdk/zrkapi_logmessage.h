@@ -14,6 +14,9 @@
 #include <string_view>
 
 #include "qorim_printer.h"
+#include "zrkapi_correlationid.h"
+#include "zrkapi_handles.h"
+#include "zrkapi_ielement.h"
 
 namespace Tarnwell {
 
@@ -52,10 +55,16 @@ private:
             if (const char* characters = value) text.append(characters);
         } else if constexpr (std::convertible_to<T, std::string_view>) {
             text.append(std::string_view(value));
+        } else if constexpr (std::convertible_to<const T&, const zrkapi_CorrelationId&>) {
+            text.append(CorrelationIdUtil::print(value));
         } else {
             std::ostringstream stream;
             stream.imbue(std::locale::classic());
-            if constexpr (qorim::Printable<T>) {
+            if constexpr (std::derived_from<T, IElement>) {
+                value.print(stream, 0, 4);  // one line for each element
+            } else if constexpr (std::derived_from<T, zrkapi_Message>) {
+                value.print(stream << ' ', -2, -1);
+            } else if constexpr (qorim::Printable<T>) {
                 value.print(stream, 0, -1);
             } else {
                 stream << value;

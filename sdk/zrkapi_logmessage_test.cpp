@@ -1,8 +1,9 @@
 #include "zrkapi_logmessage.h"
 
-#include <gtest/gtest.h>
+#include "zrkapi_messageimpl.h"
+#include "zrkapi_mockelement.h"
 
-using Tarnwell::LogMessage;
+using namespace Tarnwell;
 
 namespace {
 
@@ -33,4 +34,22 @@ TEST(LogMessage, ignoresTheHostsNumberFormat) {
     const std::string text = print(LogMessage() << 8194 << ' ' << 1234.5);
     std::locale::global(before);
     EXPECT_EQ(text, "8194 1234.5");
+}
+
+TEST(LogMessage, printsCorrelationIds) {
+    zrkapi_CorrelationId id{};
+    id.valueType = ZRKAPI_CORRELATION_INT;
+    id.value.intValue = 5;
+    EXPECT_EQ(print((LogMessage() << "Duplicate correlation id").addAttribute("CorrelationId", id)),
+              "Duplicate correlation id { CorrelationId=[ valueType=INT classId=0 value=5 ] } ");
+}
+
+TEST(LogMessage, printsElementsOnLinesAndMessagesOnOne) {
+    const auto element = std::make_shared<MockElement>("Quote");
+    ON_CALL(*element, print).WillByDefault([](std::ostream& stream, int level, int spacesPerLevel) {
+        stream << '<' << level << ' ' << spacesPerLevel << '>';
+    });
+    EXPECT_EQ(print(LogMessage() << "text" << *element), "text<0 4>");
+    const Ref<MessageImpl> message = make<MessageImpl>(element, zrkapi_CorrelationId{});
+    EXPECT_EQ(print(LogMessage() << "text" << *message), "text <-2 -1>");
 }

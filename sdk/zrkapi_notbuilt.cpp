@@ -229,5 +229,3 @@ int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession*, int*, i
 zrkapi_AbstractSession* zrkapi_ProviderSession_getAbstractSession(zrkapi_ProviderSession*) {
     return notBuilt("zrkapi_ProviderSession_getAbstractSession"), nullptr;
 }
-int zrkapi_Logging_registerCallback(zrkapi_LogCallback, int) { return notBuilt("zrkapi_Logging_registerCallback"); }
-void zrkapi_Logging_logTestMessage(int) { notBuilt("zrkapi_Logging_logTestMessage"); }

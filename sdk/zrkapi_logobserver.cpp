@@ -1,0 +1,172 @@
+#include "zrkapi_logobserver.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "qens_filesystemutil.h"
+#include "qutl_loggermanager.h"
+#include "zrkapi_export.h"
+#include "zrkapi_loggingutil.h"
+
+namespace Tarnwell {
+
+namespace {
+
+using qutl::Severity;
+
+// What the callback itself makes the library log doesn't go to the callback again.
+thread_local bool t_isInCallback = false;
+
+// The severities of the C interface, FATAL 1 to TRACE 6, are steps of our own.
+int toSeverity(int severity) {
+    return severity >= ZRKAPI_LOGGING_FATAL && severity <= ZRKAPI_LOGGING_TRACE ? severity * Severity::FATAL
+                                                                                : int{Severity::OFF};
+}
+int fromSeverity(int severity) {
+    return severity % Severity::FATAL == 0 && severity <= Severity::TRACE ? severity / Severity::FATAL
+                                                                          : int{ZRKAPI_LOGGING_OFF};
+}
+
+void call(zrkapi_LogCallback function, const qutl::Record& record) {
+    const qent::Datetime datetime = record.datetime();
+    const qent::Date date = datetime.date();
+    const qent::Time time = datetime.time();
+    const zrkapi_Datetime timestamp{ZRKAPI_DATETIME_DATE | ZRKAPI_DATETIME_TIME | ZRKAPI_DATETIME_FRACTION,
+                                    uint8_t(time.hour()),
+                                    uint8_t(time.minute()),
+                                    uint8_t(time.second()),
+                                    uint16_t(time.millisecond()),
+                                    uint8_t(date.month()),
+                                    uint8_t(date.day()),
+                                    uint16_t(date.year()),
+                                    0};
+    t_isInCallback = true;
+    try {
+        function(record.threadId, fromSeverity(record.severity), timestamp, record.category.c_str(),
+                 record.message.c_str());
+    } catch (...) {  // a C++ application's own: a log statement never fails
+    }
+    t_isInCallback = false;
+}
+
+std::string backupName(std::string fileName, int index) {
+    const size_t leaf = fileName.rfind('/') + 1;  // npos + 1 is 0
+    const size_t ending = fileName.rfind(".log");
+    const bool hasEnding = ending != std::string::npos && ending >= leaf;
+    return fileName.insert(hasEnding ? ending : fileName.size(), '.' + std::to_string(index));
+}
+
+void keepBackups(int count, const std::string& fileName, const std::string& rotatedFileName) {
+    using qens::FilesystemUtil;
+    for (int i = count - 1; i >= 1; --i) {
+        const std::string name = backupName(fileName, i);
+        if (FilesystemUtil::exists(name.c_str())) {
+            FilesystemUtil::rename(name.c_str(), backupName(fileName, i + 1).c_str());
+        }
+    }
+    FilesystemUtil::rename(rotatedFileName.c_str(), backupName(fileName, 1).c_str());
+}
+
+}  // namespace
+
+LogObserver* LogObserver::instance() {
+    static LogObserver* const observer = []() -> LogObserver* {
+        if (qutl::LoggerManager::singleton()) return nullptr;
+        LogObserver* const made = new LogObserver;
+        qutl::LoggerManager::initSingleton({made, [](LogObserver*) {}}, {});
+        return made;
+    }();
+    return observer;
+}
+
+void LogObserver::setFileObserver(qutl::FileObserver* observer, int threshold) {
+    const qormt::LockGuard guard(d_mutex);
+    d_fileThreshold = threshold;
+    d_fileObserver = observer;
+    if (d_callback) observer->setStdoutThreshold(Severity::OFF);
+    updateLevels();
+}
+
+void LogObserver::setCallback(zrkapi_LogCallback function, int threshold) {
+    const qormt::LockGuard guard(d_mutex);
+    if (d_isClosed) return;
+    if (!d_callback) std::atexit([] { instance()->close(); });
+    if (qutl::FileObserver* const observer = d_fileObserver) observer->setStdoutThreshold(Severity::OFF);
+    replaceCallback(function, threshold);
+}
+
+void LogObserver::close() {
+    const qormt::LockGuard guard(d_mutex);
+    d_isClosed = true;
+    replaceCallback(nullptr, Severity::OFF);
+}
+
+void LogObserver::replaceCallback(zrkapi_LogCallback function, int threshold) {
+    if (t_isInCallback && d_callback) {  // this thread would wait for itself
+        d_callback->function = function;
+        d_callback->threshold = threshold;
+        return updateLevels();
+    }
+    const auto previous = std::exchange(d_callback, std::make_shared<Callback>(Callback{function, threshold}));
+    updateLevels();
+    while (previous && previous->numRunning > 0) d_callbackEnded.wait(d_mutex);
+}
+
+void LogObserver::enableRotation(int numBackups, int kilobytes) {
+    qutl::FileObserver* const observer = d_fileObserver;
+    if (!observer || observer->file().rotationSize() != 0) return;
+    observer->file().setRotationCallback([=](int status, const std::string& rotatedFileName) {
+        std::string fileName;
+        if (status == 0 && observer->file().isFileLoggingEnabled(&fileName)) {
+            keepBackups(numBackups, fileName, rotatedFileName);
+        }
+    });
+    observer->file().rotateOnSize(kilobytes);
+}
+
+void LogObserver::publish(const qutl::Record& record, const qutl::Transmission::Context& context) {
+    qutl::FileObserver* const observer = d_fileObserver;
+    if (observer && d_fileThreshold >= record.severity) observer->publish(record, context);
+    if (t_isInCallback) return;
+
+    qormt::LockGuard guard(d_mutex);
+    const std::shared_ptr<Callback> callback = d_callback;
+    if (!callback || !callback->function || callback->threshold < record.severity) return;
+    const zrkapi_LogCallback function = callback->function;
+    ++callback->numRunning;
+    guard.unlock();
+    call(function, record);
+    guard.lock();
+    if (--callback->numRunning == 0) d_callbackEnded.broadcast();
+}
+
+void LogObserver::updateLevels() {
+    const int threshold = std::max(d_fileThreshold.load(), d_callback ? d_callback->threshold : Severity::OFF);
+    qutl::LoggerManager::singleton()->categories().setAllThresholdLevels({.pass = uint8_t(threshold)});
+}
+
+}  // namespace Tarnwell
+
+using namespace Tarnwell;
+
+int zrkapi_Logging_registerCallback(zrkapi_LogCallback callback, int thresholdSeverity) {
+    return exported([&] {
+        if (LogObserver* const observer = LogObserver::instance()) {
+            observer->setCallback(callback, toSeverity(thresholdSeverity));
+        }
+        return 0;
+    });
+}
+
+void zrkapi_Logging_logTestMessage(int severity) {
+    exported([&] {
+        LoggingUtil::initialize();
+        ZRK_LOG_CATEGORY("zrkapi.Logging.logTestMessage");
+        const qutl::CategoryHolder& holder = linked(zrkLogScope);
+        const int level = toSeverity(severity);
+        if (level == Severity::OFF || !isWanted(holder, level)) return;
+        qutl::LogStream(holder.category, __FILE__, __LINE__, level).stream()
+            << "Client-initiated logging test at '" << Severity::toAscii(level) << "' severity";
+    });
+}
