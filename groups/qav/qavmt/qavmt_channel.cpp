@@ -210,9 +210,9 @@ int Channel::write(const qenbb::Blob& data, int highWaterMark) {
 // Hands what is left to the channel's thread.
 void Channel::finishDirectWrite() {
     const qormt::LockGuard lock(d_writeMutex);
-    const bool isSent = d_current.isEmpty() && d_waiting.isEmpty();
-    d_writer = isSent ? Writer::NOBODY : Writer::MANAGER;
-    if (!isSent) post(&Channel::writePass);
+    const bool isDone = d_current.isEmpty() && d_waiting.isEmpty() && !d_closesWhenSent;
+    d_writer = isDone ? Writer::NOBODY : Writer::MANAGER;
+    if (!isDone) post(&Channel::writePass);
     if (d_isDownHeldBack) post(&Channel::handleDown);
 }
 

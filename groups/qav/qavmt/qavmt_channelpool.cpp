@@ -4,11 +4,20 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <numeric>
 
 #include "qavso_hostresolver.h"
 #include "qors_log.h"
+#include "qors_systemtime.h"
 
 namespace Tarnwell::qavmt {
+namespace {
+
+ChannelPool::ByteTotals totalsOf(const Channel& channel) {
+    return {channel.numBytesRead(), channel.numBytesWritten(), channel.numBytesRequestedToBeWritten()};
+}
+
+}  // namespace
 
 ChannelPool::ChannelPool(const ChannelPoolConfiguration& configuration, qenbb::BlobBufferFactory* readBuffers,
                          ChannelStateCallback channelState, DataCallback data, PoolStateCallback poolState)
@@ -47,6 +56,7 @@ int ChannelPool::start() {
         }
     }
     d_isStarted = true;
+    if (d_configuration.collectTimeMetrics) measure();
     return 0;
 }
 
@@ -58,6 +68,7 @@ int ChannelPool::stop() {
     for (const auto& manager : d_managers) manager->events.disable();
     d_isStarted = false;
     closeAll();  // what came meanwhile
+    d_clocks.removeAll();
     for (const auto& manager : d_managers) {
         manager->events.deregisterAll();
         manager->events.clearExecuteQueue();
@@ -71,6 +82,12 @@ void ChannelPool::closeAll() {
         const qormt::LockGuard lock(d_connectorsMutex);
         connectors.swap(d_connectors);
     }
+    std::map<int, std::shared_ptr<Listener>> listeners;
+    {
+        const qormt::LockGuard lock(d_listenersMutex);
+        listeners.swap(d_listeners);
+    }
+    for (const auto& [serverId, listener] : listeners) listener->close();
     for (const auto& entry : d_channels.entries()) {
         if (entry.object) entry.object->shutdown(Channel::BOTH);
     }
@@ -119,6 +136,47 @@ void ChannelPool::onConnectFailure(Connector& connector, int event, int errorCod
     d_poolState(event, sourceId, errorCode, isLast);
 }
 
+int ChannelPool::listen(int serverId, const ListenOptions& options, int* errorCode) {
+    const auto listener = std::make_shared<Listener>(serverId, options, &leastLoadedManager().events,
+                                                     static_cast<Listener::Owner*>(this));
+    const qormt::LockGuard lock(d_listenersMutex);
+    if (d_listeners.contains(serverId)) {
+        if (errorCode) *errorCode = 0;
+        return 1;
+    }
+    const int rc = listener->open(errorCode);
+    if (rc == 0) d_listeners[serverId] = listener;
+    return rc;
+}
+
+int ChannelPool::close(int serverId) {
+    const auto listener = findListener(serverId);
+    if (!listener) return -1;
+    listener->close();
+    const qormt::LockGuard lock(d_listenersMutex);
+    d_listeners.erase(serverId);
+    return 0;
+}
+
+std::shared_ptr<Listener> ChannelPool::findListener(int serverId) {
+    const qormt::LockGuard lock(d_listenersMutex);
+    const auto listener = d_listeners.find(serverId);
+    return listener == d_listeners.end() ? nullptr : listener->second;
+}
+
+void ChannelPool::onAccepted(Listener& listener, std::unique_ptr<qavso::StreamSocket> socket) {
+    const ListenOptions& options = listener.options();
+    const Channel::Settings settings{0, listener.serverId(), Channel::ACCEPTED, options.allowHalfOpenConnections,
+                                     options.alwaysEnqueue};
+    if (!open(&socket, settings, options.enableRead)) {
+        d_poolState(PoolEvent::CHANNEL_LIMIT, listener.serverId(), 0, false);
+    }
+}
+
+void ChannelPool::onAcceptFailure(Listener& listener, int event, int errorCode) {
+    d_poolState(event, listener.serverId(), errorCode, false);
+}
+
 int ChannelPool::import(std::unique_ptr<qavso::StreamSocket>* socket, int sourceId, bool enableRead,
                         bool allowHalfOpenConnections, bool alwaysEnqueue) {
     return open(socket, {0, sourceId, Channel::IMPORTED, allowHalfOpenConnections, alwaysEnqueue}, enableRead) ? 0 : -1;
@@ -142,14 +200,19 @@ bool ChannelPool::open(std::unique_ptr<qavso::StreamSocket>* socket, Channel::Se
     d_channels.replace(settings.channelId, channel);
     channel->start(enableRead);
     if (numChannels + 1 == d_configuration.maxConnections) {
-        manager.events.execute(
-            [this, sourceId = settings.sourceId] { d_poolState(PoolEvent::CHANNEL_LIMIT, sourceId, 0, false); });
+        manager.events.execute([this, sourceId = settings.type == Channel::ACCEPTED ? 0 : settings.sourceId] {
+            d_poolState(PoolEvent::CHANNEL_LIMIT, sourceId, 0, false);
+        });
     }
     return true;
 }
 
 void ChannelPool::onChannelClosed(Channel& channel) {
-    d_channels.remove(channel.id());
+    {
+        const qormt::LockGuard lock(d_metricsMutex);
+        d_closedTotals += totalsOf(channel);
+        d_channels.remove(channel.id());
+    }
     --d_numChannels;
     for (const auto& manager : d_managers) {
         if (&manager->events == &channel.manager()) --manager->numChannels;
@@ -167,5 +230,61 @@ ChannelPool::Manager& ChannelPool::leastLoadedManager() {
 }
 
 void ChannelPool::execute(TcpTimerEventManager::Callback job) { leastLoadedManager().events.execute(std::move(job)); }
+
+int ChannelPool::registerClock(TcpTimerEventManager::Callback callback, const qors::TimeInterval& startTime,
+                               const qors::TimeInterval& period, int clockId, int channelId) {
+    const auto channel = findChannel(channelId);
+    return channel ? d_clocks.add(clockId, std::move(callback), startTime, period, &channel->manager()) : 2;
+}
+
+int ChannelPool::registerClock(TcpTimerEventManager::Callback callback, const qors::TimeInterval& startTime,
+                               const qors::TimeInterval& period, int clockId) {
+    return d_clocks.add(clockId, std::move(callback), startTime, period, &leastLoadedManager().events);
+}
+
+ChannelPool::ByteTotals& ChannelPool::ByteTotals::operator+=(const ByteTotals& other) {
+    numRead += other.numRead;
+    numWritten += other.numWritten;
+    numRequestedToBeWritten += other.numRequestedToBeWritten;
+    return *this;
+}
+
+ChannelPool::ByteTotals ChannelPool::byteTotals(bool isReset) {
+    const qormt::LockGuard lock(d_metricsMutex);
+    ByteTotals open;
+    for (const auto& entry : d_channels.entries()) {
+        if (entry.object) open += totalsOf(*entry.object);
+    }
+    ByteTotals totals = d_closedTotals;
+    totals += open;
+    if (isReset) d_closedTotals = {-open.numRead, -open.numWritten, -open.numRequestedToBeWritten};
+    return totals;
+}
+
+void ChannelPool::measure() {
+    std::vector<int> percentages;
+    for (const auto& manager : d_managers) {
+        qavso::TimeMetrics& metrics = *manager->events.timeMetrics();
+        percentages.push_back(metrics.percentage(qavso::TimeMetrics::CPU_CATEGORY));
+        metrics.resetAll();
+    }
+    {
+        const qormt::LockGuard lock(d_metricsMutex);
+        d_busyMetrics.swap(percentages);
+    }
+    qors::TimeInterval interval;
+    interval.setSecondsFromDouble(d_configuration.metricsInterval);
+    d_managers[0]->events.registerTimer(qors::SystemTime::nowRealtimeClock() + interval, [this] { measure(); });
+}
+
+std::vector<int> ChannelPool::busyMetrics() {
+    const qormt::LockGuard lock(d_metricsMutex);
+    return d_busyMetrics;
+}
+
+int ChannelPool::busyMetricsAverage() {
+    const std::vector<int> metrics = busyMetrics();
+    return metrics.empty() ? 0 : std::accumulate(metrics.begin(), metrics.end(), 0) / static_cast<int>(metrics.size());
+}
 
 }  // namespace Tarnwell::qavmt

@@ -453,5 +453,63 @@ TEST_F(ChannelPools, connect) {
     EXPECT_EQ(d_channels[7]->peerAddress(), address);
 }
 
+TEST_F(ChannelPools, listen) {
+    ListenOptions options;
+    options.serverAddress = qavso::IPv4Address("127.0.0.1", 0);
+    options.socketOptions.reuseAddress = true;
+    options.timeout = qors::TimeInterval(0, 1'000'000);
+    EXPECT_EQ(d_pool.listen(7, options), 0);
+    EXPECT_EQ(d_pool.listen(7, options), 1);
+    const qavso::IPv4Address address = d_pool.findListener(7)->localAddress();
+    options.serverAddress = address;
+    int error = 0;
+    EXPECT_EQ(d_pool.listen(8, options, &error), -4);
+    EXPECT_EQ(error, EADDRINUSE);
+    {
+        std::unique_lock lock(d_mutex);
+        d_changed.wait(lock, [&] { return d_poolEvents.size() >= 2; });
+        EXPECT_EQ(d_poolEvents[1], PoolEvent::ACCEPT_TIMEOUT);
+    }
+    const auto client = qavso::InetStreamSocketFactory().allocate();
+    ASSERT_EQ(client->connect(address), 0);
+    d_lastSourceId = 7;
+    waitFor(ChannelEvent::AUTO_READ_ENABLED);
+    EXPECT_EQ(d_pool.close(7), 0);
+    EXPECT_EQ(d_pool.close(7), -1);
+    EXPECT_EQ(d_channels[7]->write(blobOf("x")), 0);
+    char byte = 0;
+    EXPECT_EQ(client->read(&byte, 1), 1);
+}
+
+TEST_F(ChannelPools, countBytes) {
+    Peer peers[2];
+    for (const bool isReset : {true, false}) {
+        const auto channel = open(&peers[isReset]);
+        EXPECT_EQ(channel->write(blobOf("12345")), 0);
+        EXPECT_EQ(peers[isReset].receive(5), "12345");
+        EXPECT_EQ(d_pool.byteTotals(isReset).numRequestedToBeWritten, 5);
+        channel->close();
+        waitFor(ChannelEvent::CHANNEL_DOWN);
+    }
+    EXPECT_EQ(d_pool.byteTotals().numRequestedToBeWritten, 5);
+    EXPECT_EQ(d_pool.busyMetrics().size(), 1U);
+    EXPECT_LE(d_pool.busyMetricsAverage(), 100);
+}
+
+TEST_F(ChannelPools, haveClocks) {
+    Peer peer;
+    const int channelId = open(&peer)->channel().id();
+    Latch hasTicked(3), isOver(1);
+    const qors::TimeInterval past(1, 0), none;
+    EXPECT_EQ(d_pool.registerClock([&] { hasTicked.arrive(); }, past, qors::TimeInterval(1, 0), 5), 0);
+    EXPECT_EQ(d_pool.registerClock([] {}, past, none, 5), 1);
+    EXPECT_EQ(d_pool.registerClock([] {}, past, none, 6, 12345), 2);
+    hasTicked.wait();
+    d_pool.deregisterClock(5);
+    EXPECT_EQ(d_pool.registerClock([&] { isOver.arrive(); }, past, none, 5, channelId), 0);
+    isOver.wait();
+    EXPECT_EQ(d_pool.registerClock([] { ADD_FAILURE(); }, qors::TimeInterval(INT64_MAX, 0), none, 5), 0);
+}
+
 }  // namespace
 }  // namespace Tarnwell::qavmt

@@ -122,6 +122,17 @@ int SessionPool::import(int* handleId, SessionStateCallback callback, std::uniqu
     });
 }
 
+int SessionPool::listen(int* handleId, SessionStateCallback callback, const ListenOptions& options,
+                        SessionFactory* factory, void* userData, int* errorCode) {
+    auto handle = std::make_shared<Handle>(Channel::LISTENING, std::move(callback), factory, userData);
+    return open(handleId, std::move(handle), [&](int id) { return d_channelPool.listen(id, options, errorCode); });
+}
+
+int SessionPool::portOfListener(int handleId) {
+    const auto listener = d_channelPool.findListener(handleId);
+    return listener ? listener->localAddress().port() : -1;
+}
+
 int SessionPool::closeHandle(int handleId, qor::function<void()> closeCallback) {
     const auto handle = findHandle(handleId);
     if (!handle) return -1;
@@ -165,15 +176,20 @@ void SessionPool::onChannelData(Channel& channel, qenbb::Blob* data) {
 void SessionPool::onPoolEvent(int event, int sourceId, int errorCode, bool isLast) {
     if (event == PoolEvent::CHANNEL_LIMIT) return d_poolState(CHANNEL_LIMIT_REACHED, 0, 0, nullptr);
     const auto handle = findHandle(sourceId);
-    if (!handle || handle->isBeingClosed()) return;
+    if (!handle || handle->isBeingClosed() || event == PoolEvent::ACCEPT_TIMEOUT) return;
     if (isLast) return end(sourceId, CONNECT_FAILED, errorCode);
-    handle->notify(CONNECT_ATTEMPT_FAILED, nullptr);
-    d_poolState(CONNECT_ATTEMPT_FAILED, sourceId, errorCode, handle->userData);
+    const int state = event == PoolEvent::ERROR_ACCEPTING ? ACCEPT_FAILED : CONNECT_ATTEMPT_FAILED;
+    handle->notify(state, nullptr);
+    d_poolState(state, sourceId, errorCode, handle->userData);
 }
 
 void SessionPool::makeSession(Channel& channel) {
-    const int handleId = channel.settings().sourceId;
-    const auto handle = findHandle(handleId);
+    int handleId = channel.settings().sourceId;
+    auto handle = findHandle(handleId);
+    if (handle && handle->type == Channel::LISTENING) {
+        handle = std::make_shared<Handle>(Channel::ACCEPTED, handle->callback, handle->factory, handle->userData);
+        handleId = handle->id = d_handles.add(handle);
+    }
     if (!handle || channel.peerAddress().address() == 0) {
         channel.shutdown(Channel::BOTH);
         return end(handleId);
@@ -229,7 +245,9 @@ void SessionPool::end(int handleId, int finalState, int errorCode) {
         const int state = finalState ? finalState : int{CONNECT_ABORTED};
         handle->notify(state, nullptr);
         d_poolState(state, finalState ? handleId : 0, errorCode, handle->userData);
-    } else if (!handle->hasFailed) {
+    } else if (handle->type == Channel::LISTENING) {
+        d_channelPool.close(handleId);
+    } else if (handle->type == Channel::IMPORTED && !handle->hasFailed) {
         handle->notify(SESSION_ALLOCATION_FAILED, nullptr);
     }
 

@@ -57,6 +57,11 @@ public:
                              SessionFactory* factory, void* userData = nullptr, bool allowHalfOpenConnections = false,
                              bool alwaysEnqueue = false);
 
+    // Every connection that comes gets a handle of its own, with the callback, factory and user data of this one.
+    [[nodiscard]] int listen(int* handleId, SessionStateCallback callback, const ListenOptions& options,
+                             SessionFactory* factory, void* userData = nullptr, int* errorCode = nullptr);
+    int portOfListener(int handleId);  // -1: there is none
+
     // Ends whatever the handle stands for. The callback comes last of all. 0, or -1 for an unknown handle.
     int closeHandle(int handleId, qor::function<void()> closeCallback = {});
 

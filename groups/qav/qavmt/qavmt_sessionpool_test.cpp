@@ -212,5 +212,24 @@ TEST_F(SessionPools, connect) {
     EXPECT_EQ(d_poolStates, (States{8, 8, 9, 10}));
 }
 
+TEST_F(SessionPools, listen) {
+    ListenOptions options;
+    options.serverAddress = qavso::IPv4Address("127.0.0.1", 0);
+    int handleId = 0;
+    EXPECT_EQ(d_pool.listen(&handleId, sessionState(), options, &d_factory, this), 0);
+    const qavso::IPv4Address address("127.0.0.1", d_pool.portOfListener(handleId));
+    const auto client = qavso::InetStreamSocketFactory().allocate();
+    ASSERT_EQ(client->connect(address), 0);
+    EXPECT_EQ(client->write("x", 1), 1);
+    char byte = 0;
+    EXPECT_EQ(client->read(&byte, 1), 1);
+    qormt::Latch isOver(1);
+    EXPECT_EQ(d_pool.closeHandle(handleId, [&] { isOver.arrive(); }), 0);
+    isOver.wait();
+    EXPECT_EQ(d_pool.portOfListener(handleId), -1);
+    EXPECT_EQ(d_pool.stop(), 0);
+    EXPECT_EQ(d_states.back(), 2);
+}
+
 }  // namespace
 }  // namespace Tarnwell::qavmt

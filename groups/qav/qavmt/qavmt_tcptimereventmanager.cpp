@@ -267,7 +267,8 @@ int TcpTimerEventManager::Core::watchControlChannel() {
 
 // Somebody else has closed our descriptors. The old one may be his by now: it is left alone.
 void TcpTimerEventManager::Core::rebuildControlChannel() {
-    QORS_ASSERT_OPT(++numControlChannelReinitializations <= MAX_NUM_RETRIES);
+    ++numControlChannelReinitializations;
+    QORS_ASSERT_OPT(numControlChannelReinitializations <= MAX_NUM_RETRIES);
     events->deregisterSocket(controlChannel.handle);
     int rc = controlChannel.open();
     QORS_ASSERT_OPT(0 == rc);
@@ -319,8 +320,7 @@ int TcpTimerEventManager::enable(const qormt::ThreadAttributes& attributes) {
             if (rc != 0) {
                 LOG_ERROR(
                     "(PID: %d) Failed to register controlChannel for READ events in qavmt_TcpTimerEventManager "
-                    "enable() "
-                    "(rc = %d).\n",
+                    "enable() (rc = %d).\n",
                     getpid(), rc);
                 return rc;
             }
