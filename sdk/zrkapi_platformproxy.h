@@ -1,0 +1,125 @@
+// A session's one door to its platforms: the servers that it was given, or has learnt of, each of them reached by one
+// connection at a time. Others name a connection by its context, and ask the proxy to send on it.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "qenbb_blob.h"
+#include "qenmt_timereventscheduler.h"
+#include "zrkapi_connectioncontext.h"
+#include "zrkapi_platformtransport.h"
+#include "zrkapi_pointofpresence.h"
+#include "zrkapi_requestresult.h"
+
+namespace Tarnwell {
+
+// Any thread may call it. Callbacks run with no lock of the proxy held, on the thread that read the packet or noticed
+// the event: they must not wait for that connection.
+//
+// Where an operation takes a context, it fails when that connection has ended, even if its platform has a new one.
+// primaryConnection() stands for the one that was last made primary.
+class PlatformProxy {
+public:
+    using EventType = PlatformTransport::EventType;
+    using EncryptionInfo = PlatformTransport::EncryptionInfo;
+
+    using EventCallback = std::function<void(EventType, int reason, const ConnectionContext&)>;
+    using MessageHandler =
+        std::function<void(const apimsg::MessageProlog& header, const qenbb::Blob& payload, const ConnectionContext&)>;
+    using ResponseCallback = std::function<void(RequestResult::Type, const apimsg::MessageProlog& header,
+                                                const qenbb::Blob& payload, int requestId, const ConnectionContext&)>;
+
+    enum ConnectionType {
+        NEVER_CONNECTED,
+        ANONYMOUS_SERVER,  // its point-of-presence id is made up here
+        NAMED_SERVER       // a router or an instance of a cluster, which has told its id
+    };
+
+    virtual ~PlatformProxy() = default;
+
+    // ---- Platforms. Their ids are 0, 1, 2 and so on.
+
+    virtual int addPlatform(const ServerAddress& address) = 0;  // its id
+    virtual void setPlatformAddress(int platformId, const ServerAddress& address) = 0;
+    virtual std::vector<int> platformIds() const = 0;
+
+    [[nodiscard]] virtual int start() = 0;
+    // Ends all connections. Without isAsync it returns when they have ended, and all threads of the proxy with them.
+    virtual void stop(bool isAsync) = 0;
+
+    // 0, and then CONNECTED or FAILED, and TERMINATED after CONNECTED; or a code, and no event. Events never run inside
+    // this call.
+    [[nodiscard]] virtual int startPlatform(int platformId, EventCallback eventCallback,
+                                            const qors::TimeInterval& connectTimeout) = 0;
+    virtual void stopPlatform(int platformId, bool isAsync) = 0;
+
+    // ---- Connections
+
+    virtual void setPrimaryConnection(const ConnectionContext& context) = 0;
+
+    // 0 when the packet is written or waits to be written. The synchronous form first waits while too much output is
+    // waiting; callbacks must not use it.
+    [[nodiscard]] virtual int sendMessageSync(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                                              const ConnectionContext& context) = 0;
+    [[nodiscard]] virtual int sendMessageAsync(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                                               const ConnectionContext& context) = 0;
+
+    // Puts the request's id into the header. 0, and then the callback gets the responses, maybe before this returns; or
+    // a code, and no callback.
+    [[nodiscard]] virtual int sendRequest(apimsg::MessageProlog* header, const qenbb::Blob& payload,
+                                          ResponseCallback callback, int* requestId,
+                                          const ConnectionContext& context) = 0;
+    virtual int cancelRequest(int requestId, const ConnectionContext& context) = 0;  // its callback isn't called
+
+    virtual bool isConnected(const ConnectionContext& context) const = 0;
+    virtual int numConnectedPlatforms(int* numPlatforms) const = 0;
+    virtual bool hasPendingWrites() const = 0;
+
+    // The server's address as the session was given it, also when the connection has ended. So are the next two.
+    virtual std::string transportDescription(const ConnectionContext& context) const = 0;
+    virtual PointOfPresenceId getPointOfPresenceId(const ConnectionContext& context) const = 0;
+    virtual ConnectionType getConnectionType(const ConnectionContext& context) const = 0;
+
+    // What the server has told of itself: LOCAL_IPADDRESS, CLUSTER_INFO_SUPPORTED, CLUSTER_INSTANCE_ID and so on.
+    virtual std::optional<std::string> getTransportProperty(const std::string& name,
+                                                            const ConnectionContext& context) const = 0;
+    virtual std::optional<EncryptionInfo> getSessionInfo(const ConnectionContext& context) const = 0;
+};
+
+// How a connection notices that its server is dead: with a server that answers alive requests by the times in
+// milliseconds, with others by heartbeats.
+struct KeepAliveSettings {
+    bool enabled = true;
+    int sendIntervalSecs = 0;  // 0: none
+    int recvIntervalSecs = 0;
+    int inactivityIntervalMS = 20'000;
+    int aliveResponseTimeoutMS = 5'000;
+    int inactivityRetries = 1;
+};
+
+// What a proxy needs of its session.
+struct PlatformProxyConfig {
+    enum SessionKind { PROVIDER = 9, CONSUMER = 11 };
+
+    int sessionId = 0;
+    SessionKind sessionKind = CONSUMER;
+    std::vector<ServerAddress> serverAddresses;  // of the first platforms
+    std::string features;                        // lines that are told to every server
+    int maxPendingRequests = 1024;               // on one connection, later ones wait; 0: no limit
+    int connectTimeoutMs = 5'000;
+    KeepAliveSettings keepAlive;
+    std::optional<TlsOptionsImpl> tlsOptions;
+
+    PlatformProxy::MessageHandler messageHandler;  // for all messages that answer no request
+    std::shared_ptr<qenbb::BlobBufferFactory> blobBufferFactory;
+    std::shared_ptr<qenmt::TimerEventScheduler> timerScheduler;
+};
+
+class PlatformProxyFactory {
+public:
+    virtual ~PlatformProxyFactory() = default;
+    virtual std::shared_ptr<PlatformProxy> create(const PlatformProxyConfig& config) = 0;
+};
+
+}  // namespace Tarnwell

@@ -1,0 +1,68 @@
+// How packets get to one server and back. A platform connection drives one transport, over TCP or within the process.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "apimsg_messageprolog.h"
+#include "qenbb_blob.h"
+#include "qors_timeinterval.h"
+#include "zrkapi_sessionparametersimpl.h"
+
+namespace Tarnwell {
+
+// Any thread may call these, also from the callbacks. Callbacks run on the transport's own threads, one at a time and
+// with none of its locks held; never inside start(), stop() or sendMessage().
+class PlatformTransport {
+public:
+    enum EventType {
+        CONNECTED = 1,
+        FAILED,     // couldn't connect; the reason is the connection layer's code
+        TERMINATED  // an established connection is gone
+    };
+    using EventCallback = std::function<void(EventType, int reason)>;
+    using MessageCallback = std::function<void(const apimsg::MessageProlog& header, const qenbb::Blob& payload)>;
+
+    struct EncryptionInfo {
+        int status = 0;      // 0 none, 1 only for the authorization, 2 encrypted
+        std::string cipher;  // with status 2
+    };
+
+    virtual ~PlatformTransport() = default;
+
+    // 0, and then CONNECTED or FAILED; or a code, and no event.
+    [[nodiscard]] virtual int start(EventCallback eventCallback, MessageCallback messageCallback,
+                                    const qors::TimeInterval& connectTimeout) = 0;
+    // Ends what start() began: FAILED follows, or TERMINATED.
+    virtual void stop() = 0;
+
+    // 0 when the packet is written or waits to be written. Never blocks.
+    [[nodiscard]] virtual int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload) = 0;
+    // Waits while too much output is waiting.
+    virtual void flush() {}
+    virtual int writeQueueSize() const { return 0; }  // bytes
+
+    virtual void setAddress(const ServerAddress& address) = 0;  // from the next start() on
+    virtual std::string description() const = 0;
+
+    // Of the connection that is up. A property is what the server has told of itself.
+    virtual std::optional<std::string> getProperty(const std::string& name) const = 0;
+    virtual std::optional<EncryptionInfo> sessionInfo() const { return EncryptionInfo(); }
+};
+
+std::ostream& operator<<(std::ostream& stream, PlatformTransport::EventType type);
+
+// Makes the transports of one session, and runs what they share.
+class PlatformTransportManager {
+public:
+    virtual ~PlatformTransportManager() = default;
+
+    virtual std::shared_ptr<PlatformTransport> createTransport(const ServerAddress& address, int platformId) = 0;
+
+    [[nodiscard]] virtual int start() = 0;
+    virtual void stop() = 0;  // when all transports have ended
+};
+
+}  // namespace Tarnwell
