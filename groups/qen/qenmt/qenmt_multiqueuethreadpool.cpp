@@ -291,9 +291,9 @@ void MultiQueueThreadPool::Core::takeTurn(const QueueRef& queue) {
     d_changed.broadcast();
 }
 
-// On a thread of the pool, turns that wait for a thread can't be waited for.
+// On a thread of the pool, turns that wait for a thread can't be waited for, nor jobs that wait here themselves.
 bool MultiQueueThreadPool::Core::isQuiet() {
-    return (d_threadPool->isWorker() ? d_numRunning : d_numTurns) <= d_numWaitingRunners;
+    return d_threadPool->isWorker() ? d_numRunning <= d_numWaitingRunners : d_numTurns == 0;
 }
 
 // False where another thread starts or stops the pool, which may be waiting for this one.

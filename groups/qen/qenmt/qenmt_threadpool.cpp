@@ -115,8 +115,8 @@ int ThreadPool::Core::enqueueJob(Job& job) {
 void ThreadPool::Core::drain() {
     LockGuard guard(d_mutex);
     d_enabled = false;
-    waitUntil([this]() REQUIRES(d_mutex) {
-        return d_numActive <= d_numWaitingWorkers && (d_jobs.empty() || d_numThreads <= d_numWaitingWorkers);
+    waitUntil([this](int numExcused) REQUIRES(d_mutex) {
+        return d_numActive <= numExcused && (d_jobs.empty() || d_numThreads <= numExcused);
     });
 }
 
@@ -137,17 +137,20 @@ void ThreadPool::Core::stop(bool runsQueuedJobs) {
         worker->condition.signal();
     }
     d_idleWorkers.clear();
-    waitUntil([this]() REQUIRES(d_mutex) { return d_numThreads <= d_numWaitingWorkers; });
+    waitUntil([this](int numExcused) REQUIRES(d_mutex) { return d_numThreads <= numExcused; });
 }
 
-// Jobs that wait here can't be waited for. A start() meanwhile ends the wait too.
+// A job doesn't wait for its own thread, nor for others whose jobs wait here. A start() meanwhile ends the wait too.
 template <class Predicate>
 void ThreadPool::Core::waitUntil(Predicate isReached) {
-    const int numStarts = d_numStarts, self = isWorker() ? 1 : 0;
-    d_numWaitingWorkers += self;
-    if (self) d_quieter.broadcast();
-    while (!isReached() && d_numStarts == numStarts) d_quieter.wait(d_mutex);
-    d_numWaitingWorkers -= self;
+    const int numStarts = d_numStarts;
+    const bool isJob = isWorker();
+    if (isJob) {
+        ++d_numWaitingWorkers;
+        d_quieter.broadcast();
+    }
+    while (!isReached(isJob ? d_numWaitingWorkers : 0) && d_numStarts == numStarts) d_quieter.wait(d_mutex);
+    if (isJob) --d_numWaitingWorkers;
 }
 
 int ThreadPool::Core::startWorker() {
