@@ -22,49 +22,6 @@ int BerDecoder::decodeUniversal(const qenat::Type& type, void* value) {
     return BerDecoderNode(this).decodeUniversal(type, value);
 }
 
-BerDecoderNode::BerDecoderNode(BerDecoder* decoder)
-    : d_decoder(decoder),
-      d_parent(decoder->d_currentNode),
-      d_formattingMode(d_parent ? d_parent->d_formattingMode : FormattingMode::e_DEFAULT) {
-    decoder->d_currentNode = this;
-    ++decoder->d_depth;
-}
-
-BerDecoderNode::~BerDecoderNode() {
-    if (d_parent) d_parent->d_consumed += d_headerLength + d_consumed + d_trailerLength;
-    d_decoder->d_currentNode = d_parent;
-    --d_decoder->d_depth;
-}
-
-int BerDecoderNode::readHeader() {
-    std::streambuf* streamBuf = d_decoder->d_streamBuf;
-    if (d_decoder->d_depth > d_decoder->d_options.maxDepth) return reportError("Max depth exceeded");
-    if (BerUtil::getIdentifierOctets(streamBuf, &d_tagClass, &d_tagType, &d_tagNumber, &d_headerLength) != 0) {
-        return reportError("Error reading BER tag");
-    }
-    if (BerUtil::getLength(streamBuf, &d_length, &d_headerLength) != 0) return reportError("Error reading BER length");
-    if (d_decoder->d_options.traceLevel > 0) trace("Enter ", d_decoder->d_depth, 2);
-    return 0;
-}
-
-int BerDecoderNode::readTrailer() {
-    if (d_length == BerConstants::INDEFINITE_LENGTH) {
-        d_trailerLength = 2;
-        if (d_decoder->d_streamBuf->sbumpc() != 0 || d_decoder->d_streamBuf->sbumpc() != 0) {
-            return reportError("Error reading end-of-contents octets");
-        }
-    } else if (d_consumed != d_length) {
-        return reportError("Expected length is not equal to consumed length");
-    }
-    if (d_decoder->d_options.traceLevel > 0) trace("Leave ", d_decoder->d_depth, 2);
-    return 0;
-}
-
-bool BerDecoderNode::hasMore() {
-    if (d_length != BerConstants::INDEFINITE_LENGTH) return d_consumed < d_length;
-    return d_decoder->d_streamBuf->sgetc() != 0;
-}
-
 int BerDecoderNode::skipField() {
     if (!d_decoder->d_options.skipUnknownElements) return reportError("Unknown element (skipping is disabled)");
     if (d_length == BerConstants::INDEFINITE_LENGTH) {

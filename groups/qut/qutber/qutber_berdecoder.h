@@ -76,7 +76,7 @@ public:
     [[nodiscard]] int readTrailer();
     [[nodiscard]] int skipField();
     [[nodiscard]] int skipUnknownMember();  // counted; its trailer too
-    int reportError(std::string_view message);
+    [[gnu::cold]] int reportError(std::string_view message);
 
     bool hasMore();
     int tagClass() const { return d_tagClass; }
@@ -109,7 +109,7 @@ private:
     int readContents(T* value);
 
     int64_t startPosition() const;
-    void trace(std::string_view label, int depth, int spacesPerLevel) const;
+    [[gnu::cold]] void trace(std::string_view label, int depth, int spacesPerLevel) const;
 
     BerDecoder* d_decoder;
     BerDecoderNode* d_parent;
@@ -123,6 +123,49 @@ private:
     int d_trailerLength{};
     int d_formattingMode;
 };
+
+inline BerDecoderNode::BerDecoderNode(BerDecoder* decoder)
+    : d_decoder(decoder),
+      d_parent(decoder->d_currentNode),
+      d_formattingMode(d_parent ? d_parent->d_formattingMode : qenat::FormattingMode::e_DEFAULT) {
+    decoder->d_currentNode = this;
+    ++decoder->d_depth;
+}
+
+inline BerDecoderNode::~BerDecoderNode() {
+    if (d_parent) d_parent->d_consumed += d_headerLength + d_consumed + d_trailerLength;
+    d_decoder->d_currentNode = d_parent;
+    --d_decoder->d_depth;
+}
+
+inline int BerDecoderNode::readHeader() {
+    std::streambuf* streamBuf = d_decoder->d_streamBuf;
+    if (d_decoder->d_depth > d_decoder->d_options.maxDepth) return reportError("Max depth exceeded");
+    if (BerUtil::getIdentifierOctets(streamBuf, &d_tagClass, &d_tagType, &d_tagNumber, &d_headerLength) != 0) {
+        return reportError("Error reading BER tag");
+    }
+    if (BerUtil::getLength(streamBuf, &d_length, &d_headerLength) != 0) return reportError("Error reading BER length");
+    if (d_decoder->d_options.traceLevel > 0) trace("Enter ", d_decoder->d_depth, 2);
+    return 0;
+}
+
+inline int BerDecoderNode::readTrailer() {
+    if (d_length == BerConstants::INDEFINITE_LENGTH) {
+        d_trailerLength = 2;
+        if (d_decoder->d_streamBuf->sbumpc() != 0 || d_decoder->d_streamBuf->sbumpc() != 0) {
+            return reportError("Error reading end-of-contents octets");
+        }
+    } else if (d_consumed != d_length) {
+        return reportError("Expected length is not equal to consumed length");
+    }
+    if (d_decoder->d_options.traceLevel > 0) trace("Leave ", d_decoder->d_depth, 2);
+    return 0;
+}
+
+inline bool BerDecoderNode::hasMore() {
+    if (d_length != BerConstants::INDEFINITE_LENGTH) return d_consumed < d_length;
+    return d_decoder->d_streamBuf->sgetc() != 0;
+}
 
 template <class T>
 int BerDecoder::decode(std::streambuf* streamBuf, T* value) {
