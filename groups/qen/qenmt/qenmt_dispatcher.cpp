@@ -15,7 +15,8 @@ int Dispatcher::start(const qormt::ThreadAttributes& attributes) {
         qormt::ThreadAttributes detached = attributes;
         detached.detachedState = qormt::ThreadAttributes::e_CREATE_DETACHED;
         qormt::ThreadUtil::Handle handle{};
-        if (qormt::ThreadUtil::create(&handle, detached, [self = shared_from_this()] { self->run(); }) != 0) return -1;
+        const auto run = [self = shared_from_this()] { self->run(); };
+        if (qormt::ThreadUtil::createWithSignalsBlocked(&handle, detached, run) != 0) return -1;
         d_hasThread = true;
     }
     d_isRunning = true;

@@ -10,11 +10,10 @@ void Semaphore::wait() {
 }
 
 void TimedSemaphore::post(int count) {
+    if (count <= 0) return;
     LockGuard guard(d_mutex);
-    for (; count > 0; --count) {
-        ++d_count;
-        d_condition.signal();
-    }
+    d_count += count;
+    d_condition.broadcast();
 }
 
 void TimedSemaphore::wait() {
