@@ -166,10 +166,7 @@ void FileObserver2::publish(const Record& record, const Transmission::Context&) 
     qormt::LockGuard guard(d_mutex);
     if (d_descriptor == -1) return;
     const int status = isRotationDue(record) ? rotate(&rotatedFileName) : NO_ROTATION;
-    if (d_descriptor != -1 && FilesystemUtil::writeAll(d_descriptor, d_formatter(record))) {
-        report(qors::LogSeverity::ERROR, "Error on file stream for %s: %s.", d_fileName.c_str(), std::strerror(errno));
-        static_cast<void>(close());
-    }
+    if (d_descriptor != -1) write(d_formatter(record));
     guard.unlock();
     callRotationCallback(status, rotatedFileName);
 }
@@ -187,25 +184,29 @@ int FileObserver2::open() {
                d_fileName.c_str(), std::strerror(errno));
         return -1;
     }
-    FilesystemUtil::seek(d_descriptor, 0, FilesystemUtil::SEEK_FROM_END);
+    d_isRegularFile = FilesystemUtil::isRegularFile(d_fileName.c_str(), true);
+    d_size = FilesystemUtil::getFileSize(d_descriptor);
     return 0;
 }
 
 int FileObserver2::close() { return d_descriptor == -1 ? 0 : FilesystemUtil::close(std::exchange(d_descriptor, -1)); }
 
+void FileObserver2::write(const std::string& line) {
+    d_size += int64_t(line.size());
+    if (FilesystemUtil::writeAll(d_descriptor, line) == 0) return;
+    report(qors::LogSeverity::ERROR, "Error on file stream for %s: %s.", d_fileName.c_str(), std::strerror(errno));
+    static_cast<void>(close());
+}
+
 bool FileObserver2::isRotationDue(const Record& record) const {
-    // Pipes and terminals have no position, which gives -1.
-    if (d_rotationSize != 0 && FilesystemUtil::seek(d_descriptor, 0, FilesystemUtil::SEEK_FROM_CURRENT) >
-                                   d_sizeNotRotated + int64_t{d_rotationSize} * 1024) {
+    if (d_rotationSize != 0 && d_isRegularFile && d_size > d_sizeNotRotated + int64_t{d_rotationSize} * 1024)
         return true;
-    }
     return d_rotationInterval.totalSeconds() >= 1 && record.datetime() >= d_nextRotationTime;
 }
 
 int FileObserver2::rotate(std::string* rotatedFileName) {
     bool hadProblem = false;
     d_sizeNotRotated = 0;
-    const int64_t size = FilesystemUtil::seek(d_descriptor, 0, FilesystemUtil::SEEK_FROM_CURRENT);
     if (close()) {
         report(qors::LogSeverity::WARN, "Unable to close old log file: %s.", d_fileName.c_str());
         hadProblem = true;
@@ -226,7 +227,7 @@ int FileObserver2::rotate(std::string* rotatedFileName) {
             report(qors::LogSeverity::WARN, "Cannot rename %s to %s: %s.", d_fileName.c_str(), newName.c_str(),
                    std::strerror(errno));
             hadProblem = true;
-            d_sizeNotRotated = size;
+            d_sizeNotRotated = d_size;
         }
     }
     scheduleRotation();

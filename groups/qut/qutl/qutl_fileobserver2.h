@@ -51,6 +51,7 @@ private:
     void setFileName() REQUIRES(d_mutex);
     [[nodiscard]] int open() REQUIRES(d_mutex);
     [[nodiscard]] int close() REQUIRES(d_mutex);
+    void write(const std::string& line) REQUIRES(d_mutex);
     bool isRotationDue(const Record& record) const REQUIRES(d_mutex);
     int rotate(std::string* rotatedFileName) REQUIRES(d_mutex);
     void scheduleRotation() REQUIRES(d_mutex);
@@ -59,6 +60,8 @@ private:
 
     mutable qormt::Mutex d_mutex;
     int d_descriptor GUARDED_BY(d_mutex) = -1;
+    bool d_isRegularFile GUARDED_BY(d_mutex) = false;
+    int64_t d_size GUARDED_BY(d_mutex) = 0;  // counted, as asking for it costs a third of a record
     std::string d_fileNamePattern GUARDED_BY(d_mutex);
     std::string d_fileName GUARDED_BY(d_mutex);
     qent::Datetime d_openTime GUARDED_BY(d_mutex);  // UTC, as are all without another word

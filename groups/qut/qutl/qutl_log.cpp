@@ -52,7 +52,8 @@ LogStream::LogStream(const Category* category, const char* fileName, int lineNum
       d_record(Log::getRecord(category, fileName, lineNumber)),
       d_buffer(&d_record->message),
       d_stream(&d_buffer) {
-    d_stream.imbue(std::locale::classic());
+    // The host's locale might group digits. Most often it is the classic one, and setting it again costs time.
+    if (d_stream.getloc() != std::locale::classic()) d_stream.imbue(std::locale::classic());
 }
 
 LogStream::~LogStream() {

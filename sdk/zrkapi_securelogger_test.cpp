@@ -1,0 +1,299 @@
+#include "zrkapi_securelogger.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <sstream>
+#include <thread>
+
+#include "qende_base64.h"
+#include "qens_filesystemutil.h"
+#include "qutl_severity.h"
+#include "zrkapi_encryptedlogreader.h"
+#include "zrkapi_rollingoverfileappender.h"
+
+using namespace Tarnwell;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::MatchesRegex;
+using testing::SizeIs;
+
+namespace {
+
+namespace fs = std::filesystem;
+
+using Appender = RollingOverFileAppender;
+
+class SecureLogTest : public testing::Test {
+protected:
+    SecureLogTest() {
+        EXPECT_EQ(qens::FilesystemUtil::createTemporaryDirectory(&directory, fs::temp_directory_path() / "secure"), 0);
+        directory += '/';
+    }
+    ~SecureLogTest() override { fs::remove_all(directory); }
+
+    void put(const std::string& name, const std::string& text) const { std::ofstream(directory + name) << text; }
+    std::string get(const std::string& name) const {
+        std::ostringstream text;
+        text << std::ifstream(directory + name).rdbuf();
+        return text.str();
+    }
+    std::vector<std::string> files() const {
+        std::vector<std::string> names;
+        for (const auto& entry : fs::directory_iterator(directory)) names.push_back(entry.path().filename());
+        std::ranges::sort(names);
+        return names;
+    }
+
+    std::string directory;
+};
+
+constexpr EncryptLogging::Key KEY{"sixteen letters"};
+
+std::string encode(const std::string& record) {
+    std::string text;
+    qende::Base64Encoder encoder(EncryptLogging::MAX_LINE_LENGTH);
+    encoder.convert(&text, record);
+    encoder.endConvert(&text);
+    return text + "\r\n";
+}
+
+std::vector<std::string> read(const std::string& text, const EncryptLogging::Key& key = KEY) {
+    EncryptedLogReader reader(std::make_unique<std::istringstream>(text), key);
+    std::vector<std::string> records;
+    for (std::string record; reader.readNext(&record) == 0;) records.push_back(record);
+    return records;
+}
+
+}  // namespace
+
+TEST_F(SecureLogTest, keepsAsManyFilesAsItMay) {
+    const std::tuple<int, std::vector<std::string>, std::vector<std::string>> cases[] = {
+        {1, {"0"}, {"new"}},
+        {2, {"0", "1"}, {"new", "0"}},
+        {4, {"0", "1", "2"}, {"new", "0", "1", "2"}},
+        {4, {"0", "1", "2", "3"}, {"new", "0", "1", "2"}},
+        {4, {"0", "", "2"}, {"new", "0", "2"}},  // what stands behind a gap stays
+    };
+    for (const auto& [numFiles, before, after] : cases) {
+        const auto name = [](size_t i) { return i ? "svc." + std::to_string(i) + ".log" : "svc.log"; };
+        for (size_t i = 0; i < before.size(); ++i) {
+            if (!before[i].empty()) put(name(i), before[i]);
+        }
+        Appender appender("svc", directory, 1, numFiles);
+        EXPECT_EQ(appender.write("new"), Appender::WRITTEN);
+        for (size_t i = 0; i < after.size(); ++i) EXPECT_EQ(get(name(i)), after[i]) << numFiles << ' ' << i;
+        EXPECT_THAT(files(), SizeIs(after.size() + 1));  // and the lock
+        for (const std::string& file : files()) fs::remove(directory + file);
+    }
+}
+
+TEST_F(SecureLogTest, refusesFilesThatOthersHavePlanted) {
+    const auto refuses = [&] {
+        testing::internal::CaptureStderr();
+        Appender appender("svc", directory, 1, 1);
+        EXPECT_EQ(appender.write("x"), Appender::NOT_OPEN);
+        return !appender.isOpen();
+    };
+    const std::string expected = "Failed to open " + directory + "svc.log\n";
+    put("victim", "");
+    fs::create_symlink(directory + "victim", directory + "svc.log");
+    EXPECT_TRUE(refuses());
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(expected));
+    fs::remove(directory + "svc.log");
+    ASSERT_EQ(mkfifo((directory + "svc.log").c_str(), 0666), 0);
+    EXPECT_TRUE(refuses());
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(expected));
+    fs::remove(directory + "svc.log");
+    put("svc.log", "");
+    if (chown((directory + "svc.log").c_str(), geteuid() + 1, -1) == 0) {  // which only root can do
+        EXPECT_TRUE(refuses());
+        testing::internal::GetCapturedStderr();
+    }
+}
+
+TEST_F(SecureLogTest, writesNoPartOfARecord) {
+    const pid_t child = fork();  // with a limit for files in place of a full disk
+    if (child == 0) {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{100, 100};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        Appender appender("svc", directory, 90, 2);
+        const bool isRight = appender.write(std::string(80, 'a')) == Appender::WRITTEN &&
+                             appender.write(std::string(80, 'b')) == Appender::WRITE_FAILED &&
+                             appender.write(std::string(15, 'c')) == Appender::WRITTEN;
+        _exit(isRight ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(get("svc.log"), std::string(80, 'a') + std::string(15, 'c'));
+}
+
+TEST_F(SecureLogTest, keepsTheCurrentFileWhenItCannotBeCopied) {
+    put("svc.log", "old");
+    fs::create_directories(directory + "svc.log.new/x");  // in the way of the copy
+    Appender appender("svc", directory, 1, 2);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(appender.write("new"), Appender::ROLL_OVER_FAILED);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Failed to rollover " + directory + "svc.log\n"));
+    EXPECT_EQ(get("svc.log"), "old");
+}
+
+TEST_F(SecureLogTest, findsItsFilesAgainWhenTheyHaveBeenDeleted) {
+    Appender one("svc", directory, 1000, 2), other("svc", directory, 1000, 2);
+    for (const char* name : {"svc.log", "svc.log.lck"}) {
+        fs::remove(directory + name);
+        EXPECT_EQ(one.write("a"), Appender::WRITTEN);
+        EXPECT_EQ(other.write("b"), Appender::WRITTEN);
+    }
+    EXPECT_EQ(get("svc.log"), "abab");
+}
+
+TEST_F(SecureLogTest, losesNothingBetweenTwoSessionsAndTwoProcesses) {
+    constexpr int numRecords = 500;
+    const auto write = [&](char letter) {
+        Appender appender("svc", directory, 1000, 100);
+        for (int i = 0; i < numRecords; ++i) {
+            if (appender.write(std::string(9, letter) + '\n')) _exit(1);
+        }
+    };
+    const pid_t child = fork();
+    if (child == 0) {
+        write('c');
+        _exit(0);
+    }
+    std::thread other(write, 'b');
+    write('a');
+    other.join();
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+
+    std::map<std::string, int> counts;
+    for (const std::string& file : files()) {
+        std::istringstream text(get(file));
+        for (std::string line; std::getline(text, line);) ++counts[line];
+    }
+    EXPECT_THAT(counts, ElementsAre(testing::Pair(std::string(9, 'a'), numRecords),
+                                    testing::Pair(std::string(9, 'b'), numRecords),
+                                    testing::Pair(std::string(9, 'c'), numRecords)));
+}
+
+TEST(SecureRecord, isReadAsItWasWritten) {
+    std::string file;
+    std::vector<std::string> texts;
+    for (int length : {5, 6, 7, 8, 28, 29, 32, 33, 60, 100, 10'000, 200'000}) {
+        texts.push_back(std::string(size_t(length), 'x'));
+        file += encode(EncryptLogging::buildRecord(KEY, texts.back()));
+    }
+    EXPECT_EQ(read(file), texts);
+}
+
+TEST(SecureRecord, hasItsExactForm) {
+    const std::string record = EncryptLogging::buildRecord(KEY, std::string(97, 'x'));
+    EXPECT_THAT(record, SizeIs(124));
+    EXPECT_EQ(record.substr(0, 8), std::string("\1\0\0\0\0\0\0\x74", 8));
+    EXPECT_EQ(record.substr(104, 4), std::string("x\0\0\0", 4));
+    const std::string text = encode(record);
+    EXPECT_THAT(text, SizeIs(174));
+    EXPECT_EQ(text.substr(76, 2), "\r\n");
+}
+
+TEST(SecureRecord, showsWhatHasBeenChanged) {
+    const std::string good = encode(EncryptLogging::buildRecord(KEY, "hello world"));
+    std::string record = EncryptLogging::buildRecord(KEY, "hello world");
+    for (size_t i = 8; i < record.size(); ++i) {
+        std::string changed = record;
+        changed[i] ^= 1;
+        EXPECT_THAT(read(good + encode(changed) + good),
+                    ElementsAre("hello world", "ERROR During Hash Check", "hello world"))
+            << i;
+    }
+    record[0] = 2;
+    EXPECT_THAT(read(good + encode(record) + good), ElementsAre("hello world", "VERSION NOT SUPPORTED", "hello world"));
+    for (size_t length = 0; length < good.size(); ++length) {
+        EXPECT_THAT(read(good + good.substr(0, length)), ElementsAre("hello world")) << length;
+    }
+}
+
+TEST_F(SecureLogTest, writesEverythingBeforeItEnds) {
+    SecureLoggingConfig config;
+    config.filePath = directory;
+    {
+        SecureLoggerImpl logger("//a/svc", config);
+        for (int i = 0; i < 1000; ++i) EXPECT_EQ(logger.log(qutl::Severity::INFO, std::to_string(i).c_str()), 0);
+    }
+    EXPECT_THAT(files(), ElementsAre("__a_svc.log", "__a_svc.log.key", "__a_svc.log.lck"));
+    for (const std::string& file : files()) {
+        EXPECT_EQ(fs::status(directory + file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+    }
+    const auto key = EncryptLogging::loadKey(directory + "__a_svc.log.key");
+    ASSERT_TRUE(key);
+    const std::vector<std::string> records = read(get("__a_svc.log"), *key);
+    ASSERT_THAT(records, SizeIs(1000));
+    EXPECT_THAT(records[0], MatchesRegex("\n[0-9]+[A-Z]+[0-9]+_[0-9:]+\\.[0-9]+ [0-9]+ 0\n\\[INFO\\] 0\n"));
+    EXPECT_THAT(records[999], EndsWith(" 999\n[INFO] 999\n"));
+}
+
+TEST_F(SecureLogTest, doesNotWaitForEverForOthersToUnlockItsFiles) {
+    const int lock = openPrivateFile(directory + "svc.log.lck");
+    struct flock whole {};
+    whole.l_type = F_WRLCK;
+    ASSERT_EQ(fcntl(lock, F_OFD_SETLK, &whole), 0);
+    testing::internal::CaptureStderr();
+    {
+        EncryptLogging logger("svc", directory, 1000, 1);
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(logger.log(qutl::Severity::INFO, "x"), 0);
+    }
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Lost 3 records"));
+    close(lock);
+}
+
+TEST(SecureLogger, takesNothingWithoutFiles) {
+    testing::internal::CaptureStderr();
+    EncryptLogging logger("svc", "/nowhere/", 1000, 1);
+    EXPECT_EQ(logger.log(qutl::Severity::INFO, "x"), 1);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Failed to open /nowhere/svc.log\n"));
+}
+
+TEST(SecureLoggingConfig, followsTheServiceDefinition) {
+    const auto apply = [](const char* key, const char* value) {
+        SecureLoggingConfig config;
+        config.apply(key, value);
+        return config;
+    };
+    EXPECT_TRUE(apply("Logging.Enabled", "true").enabled);
+    EXPECT_FALSE(apply("Logging.Enabled", "True").enabled);
+    EXPECT_FALSE(apply("logging.Enabled", "true").enabled);
+
+    const std::pair<const char*, int> sizes[] = {{"10MB", 10 << 20},       {"10mb", 10},    {"MB", 2 << 20},
+                                                 {"0", 2 << 20},           {"-5", 2 << 20}, {"2048MB", INT_MAX},
+                                                 {"99999999999", INT_MAX}, {"1", 1}};
+    for (const auto& [value, size] : sizes) EXPECT_EQ(apply("Logging.Rotation.LogFileSize", value).logFileSize, size);
+    const std::pair<const char*, int> backups[] = {{"0", 0}, {"-1", 0}, {"7", 7}, {"4294967296", INT_MAX - 1}};
+    for (const auto& [value, count] : backups) {
+        EXPECT_EQ(apply("Logging.Rotation.MaxNumBackups", value).maxNumBackups, count);
+    }
+
+    setenv("TEMP", "/some/where", 1);
+    setenv("HOME", "/at/home/", 1);
+    EXPECT_EQ(apply("", "").filePath, "/some/where/");
+    EXPECT_EQ(apply("Logging.FilePath", "home").filePath, "/at/home/");
+    EXPECT_EQ(apply("Logging.FilePath", "/var/log").filePath, "/some/where/");
+    unsetenv("TEMP");
+    unsetenv("HOME");
+    EXPECT_EQ(apply("Logging.FilePath", "temp").filePath, "./");
+    EXPECT_EQ(apply("Logging.FilePath", "home").filePath, "");
+}
