@@ -640,13 +640,14 @@ int zrkapi_SubscriptionList_isResolvedAt(zrkapi_SubscriptionList* list, int* res
 zrkapi_SubscriptionItr* zrkapi_SubscriptionItr_create(zrkapi_Session* session);
 void zrkapi_SubscriptionItr_destroy(zrkapi_SubscriptionItr* iterator);
 
-/* 0 with the next subscription, or -1 at the end. The text is valid while the iterator is. */
 enum {
     ZRKAPI_SUBSCRIPTIONSTATUS_NEW,
     ZRKAPI_SUBSCRIPTIONSTATUS_PENDING,
     ZRKAPI_SUBSCRIPTIONSTATUS_SUBSCRIBED,
     ZRKAPI_SUBSCRIPTIONSTATUS_TERMINATED
 };
+
+/* 0 with the next subscription, or -1 at the end. The text is valid while the iterator is. */
 int zrkapi_SubscriptionItr_next(zrkapi_SubscriptionItr* iterator, const char** subscription, zrkapi_CorrelationId* id,
                                 int* status);
 

@@ -2,15 +2,21 @@
 
 namespace Tarnwell {
 
+std::string_view SubscriptionStringUtil::serviceName(std::string_view text) {
+    if (!text.starts_with("//")) return {};
+    size_t end = 1;
+    for (int part = 0; part < 2; ++part) {
+        const size_t begin = end + 1;
+        end = text.find('/', begin);
+        if (end == begin || end == text.npos) return {};
+    }
+    return text.substr(0, end);
+}
+
 bool SubscriptionStringUtil::isValidSubscriptionString(std::string_view text) {
     if (!text.starts_with("//")) return !text.empty() && text != "/";
-    for (int part = 0; part < 2; ++part) {  // namespace and service; the rest is the topic
-        text.remove_prefix(part == 0 ? 2 : 1);
-        const size_t length = text.find('/');
-        if (length == 0 || length == text.npos) return false;
-        text.remove_prefix(length);
-    }
-    return text.size() > 1;
+    const std::string_view service = serviceName(text);
+    return !service.empty() && text.size() > service.size() + 1;
 }
 
 }  // namespace Tarnwell

@@ -6,6 +6,9 @@
 namespace Tarnwell {
 
 struct SubscriptionStringUtil {
+    // The "//namespace/service" of a text that goes on with a slash; empty for any other.
+    static std::string_view serviceName(std::string_view text);
+
     static bool isValidSubscriptionString(std::string_view text);
 };
 

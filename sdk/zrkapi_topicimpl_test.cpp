@@ -7,8 +7,8 @@ using namespace Tarnwell;
 TEST(Topic, hasOneHandle) {
     struct Service : zrkapi_Service {};
     const Ref<zrkapi_Service> service = make<Service>();
-    zrkapi_Topic* const topic = make<TopicImpl>(service).detach();
-    zrkapi_Topic* const other = make<TopicImpl>(service).detach();
+    zrkapi_Topic* const topic = make<TopicImpl>(-2, "//ns/svc/x", "//ns/svc/x", service).detach();
+    zrkapi_Topic* const other = make<TopicImpl>(-2, "//ns/svc/x", "//ns/svc/x", service).detach();
     EXPECT_EQ(zrkapi_Topic_create(topic), topic);
     EXPECT_EQ(zrkapi_Topic_compare(topic, topic), 0);
     EXPECT_EQ(zrkapi_Topic_compare(topic, other), -zrkapi_Topic_compare(other, topic));
@@ -20,7 +20,7 @@ TEST(Topic, hasOneHandle) {
 }
 
 TEST(Topic, isActiveWhileItIsCreatedAndSubscribed) {
-    const Ref<TopicImpl> topic = make<TopicImpl>(nullptr);
+    const Ref<TopicImpl> topic = make<TopicImpl>(-2, "//ns/svc/x", "//ns/svc/x", nullptr);
     EXPECT_EQ(zrkapi_Topic_isActive(topic.get()), 0);
     topic->numCreations = 1;
     EXPECT_EQ(zrkapi_Topic_isActive(topic.get()), 0);

@@ -1,0 +1,51 @@
+#include "zrkapi_topicimplregistry.h"
+
+#include <gmock/gmock.h>
+
+using namespace Tarnwell;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+struct Service : zrkapi_Service {};
+
+struct TopicRegistry : testing::Test {
+    const Ref<zrkapi_Service> service = make<Service>();
+    TopicImplRegistry registry{[this](std::string_view name) {
+                                   const bool isKnown = name == "//ns/svc" || name == "//ns/SVC";
+                                   return TopicImplRegistry::FoundService{isKnown ? service : nullptr, "//ns/svc"};
+                               },
+                               1};
+};
+
+}  // namespace
+
+TEST_F(TopicRegistry, hasOneTopicForAllSpellingsOfItsService) {
+    const Ref<TopicImpl> topic = registry.createTopic("//ns/SVC/x/y");
+    EXPECT_EQ(topic->id, -2);
+    EXPECT_EQ(topic->topicString, "//ns/SVC/x/y");
+    EXPECT_EQ(topic->key, "//ns/svc/x/y");
+    EXPECT_EQ(registry.createTopic("//ns/svc/x/y"), topic);
+    EXPECT_EQ(registry.find(-2), topic);
+
+    const Ref<TopicImpl> other = registry.createTopic("//ns/svc/X/y");
+    EXPECT_EQ(other->id, -3);
+    EXPECT_THAT(registry.topicsOfService(service.get()), UnorderedElementsAre(topic, other));
+    EXPECT_TRUE(registry.topicsOfService(nullptr).empty());
+    EXPECT_FALSE(registry.createTopic("//ns/other/x"));
+}
+
+TEST_F(TopicRegistry, neverUsesAnIdAgain) {
+    const Ref<TopicImpl> topic = registry.createTopic("//ns/svc/x");
+    EXPECT_EQ(registry.remove(topic->id), 0);
+    EXPECT_EQ(registry.remove(topic->id), 1);
+    EXPECT_FALSE(registry.find(topic->id));
+    EXPECT_EQ(registry.createTopic("//ns/svc/x")->id, -3);
+}
+
+TEST_F(TopicRegistry, knowsControlTopics) {
+    EXPECT_TRUE(registry.createTopic("//ns/svc/ZRK:CONTROL/TOPICLIST/all")->isControlTopic());
+    EXPECT_TRUE(registry.createTopic("//ns/svc/ZRKCONTROL/TOPICLIST")->isControlTopic());
+    EXPECT_FALSE(registry.createTopic("//ns/svc/ZRK:CONTROL/TOPIC")->isControlTopic());
+    EXPECT_FALSE(registry.createTopic("//ns/svc/x/ZRKCONTROL/TOPICLIST")->isControlTopic());
+}
