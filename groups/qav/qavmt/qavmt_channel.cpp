@@ -126,7 +126,11 @@ void Channel::readPass() {
         d_numBytesRead += length;
         d_data.setLength(d_data.length() + length);
         d_owner->onChannelData(*this, &d_data);
-        if (length == capacity) d_numReadBuffers = std::min<int>(d_numReadBuffers + 1, d_readVector.size());
+        if (length == capacity) {
+            d_numReadBuffers = std::min<int>(d_numReadBuffers + 1, d_readVector.size());
+        } else if (length < capacity / 4) {
+            d_numReadBuffers = (d_numReadBuffers + 1) / 2;
+        }
         const bool mayHoldMore = length == capacity && d_readDataPolicy == ReadDataPolicy::GREEDY;
         if (!mayHoldMore && !d_socket->hasOwnBuffer()) return setReadTimer();
     }
@@ -137,7 +141,7 @@ void Channel::readPass() {
     });
 }
 
-// Points the read vector at the room behind the data.
+// Points the read vector at the room behind the data: as much as the connection has filled lately.
 int Channel::prepareRead() {
     int count = 0;
     int next = d_data.numDataBuffers();
@@ -155,6 +159,7 @@ int Channel::prepareRead() {
         const qenbb::BlobBuffer& buffer = d_data.buffer(next);
         d_readVector[count++] = {buffer.data(), static_cast<size_t>(buffer.size())};
     }
+    d_data.removeBuffers(next, d_data.numBuffers() - next);
     return count;
 }
 

@@ -64,6 +64,24 @@ struct Peer {
     int socket = -1;
 };
 
+// Holds bytes back in memory of its own, as TLS does: nothing makes its descriptor readable for them.
+class BufferingSocket : public qavso::InetStreamSocket {
+public:
+    BufferingSocket(int handle, std::string held) : InetStreamSocket(handle), d_held(std::move(held)) {}
+
+    bool hasOwnBuffer() const override { return true; }
+    int readv(const qavso::MutableBuffer* buffers, int count) override {
+        if (d_held.empty()) return InetStreamSocket::readv(buffers, count);
+        const size_t length =
+            qavso::IoVecUtil::scatter(buffers, count, d_held.data(), std::min<size_t>(d_held.size(), 10));
+        d_held.erase(0, length);
+        return static_cast<int>(length);
+    }
+
+private:
+    std::string d_held;
+};
+
 class ChannelPools : public testing::Test {
 protected:
     static ChannelPoolConfiguration settings() {
@@ -80,11 +98,16 @@ protected:
         d_channels.clear();
     }
 
-    std::shared_ptr<ChannelPoolChannel> open(Peer* peer, bool allowHalfOpen = false) {
+    std::shared_ptr<ChannelPoolChannel> open(Peer* peer, bool allowHalfOpen = false, const std::string& held = "") {
         int pair[2];
         EXPECT_EQ(SocketImpUtil::socketPair(pair, SOCK_STREAM), 0);
         peer->socket = pair[0];
-        std::unique_ptr<qavso::StreamSocket> socket = std::make_unique<qavso::InetStreamSocket>(pair[1]);
+        std::unique_ptr<qavso::StreamSocket> socket;
+        if (held.empty()) {
+            socket = std::make_unique<qavso::InetStreamSocket>(pair[1]);
+        } else {
+            socket = std::make_unique<BufferingSocket>(pair[1], held);
+        }
         EXPECT_EQ(d_pool.import(&socket, ++d_lastSourceId, false, allowHalfOpen), 0);
         waitFor(ChannelEvent::CHANNEL_UP);
         std::unique_lock lock(d_mutex);
@@ -220,6 +243,20 @@ TEST_F(ChannelPools, keepWhatNobodyTook) {
         if (round == 0) peer.send(sent);
         isThere.wait();
     }
+}
+
+TEST_F(ChannelPools, findWhatASocketHoldsBack) {
+    Peer peer;
+    const std::string held(1000, 'x');
+    Latch isThere(1);
+    EXPECT_EQ(open(&peer, false, held)
+                  ->read(1000,
+                         [&](int, int*, int*, const qenbb::Blob& data) {
+                             EXPECT_EQ(textOf(data), held);
+                             isThere.arrive();
+                         }),
+              0);
+    isThere.wait();
 }
 
 TEST_F(ChannelPools, endReadsThatWait) {

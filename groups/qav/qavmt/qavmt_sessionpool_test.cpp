@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <condition_variable>
+#include <filesystem>
 #include <mutex>
 #include <thread>
 
@@ -178,6 +179,25 @@ TEST_F(SessionPools, stopAndStartAgain) {
         EXPECT_TRUE(isClosed(second));
         EXPECT_EQ(d_pool.start(), 0);
     }
+}
+
+TEST_F(SessionPools, leaveNoDescriptorBehind) {
+    const auto countDescriptors = [] {
+        return std::distance(std::filesystem::directory_iterator("/proc/self/fd"),
+                             std::filesystem::directory_iterator());
+    };
+    const auto before = countDescriptors();
+    for (int i = 0; i < 200; ++i) {
+        int handleId = 0;
+        const int peer = import(&handleId, i % 5 == 1);
+        if (i % 5 == 2) (void)SocketImpUtil::write(peer, "lost", 4);
+        if (i % 5 == 3) SocketImpUtil::shutdown(peer, SHUT_WR);
+        if (i % 5 == 4) d_pool.closeHandle(handleId);
+    }
+    EXPECT_EQ(d_pool.stop(), 0);
+    for (const int peer : d_peers) SocketImpUtil::close(peer);
+    d_peers.clear();
+    EXPECT_EQ(countDescriptors(), before);
 }
 
 TEST_F(SessionPools, connect) {
