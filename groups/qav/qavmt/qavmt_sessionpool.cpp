@@ -206,16 +206,22 @@ void SessionPool::makeSession(Channel& channel) {
     channel.setContext(handleId);
     handle->factory->allocate(adapter.get(), [this, handleId, factory = handle->factory](int result, Session* made) {
         // Goes back to its factory with its last owner.
-        const std::shared_ptr<Session> session(made, [factory](Session* unwanted) {
+        std::shared_ptr<Session> session(made, [factory](Session* unwanted) {
             if (unwanted) factory->deallocate(unwanted);
         });
-        const auto handle = findHandle(handleId);
-        const auto adapter = handle ? handle->findChannel() : nullptr;
-        if (!adapter) return;
-        Channel& channel = adapter->channel();
-        if (channel.manager().isDispatcherThread()) return startSession(handleId, result, session);
-        channel.execute([=, this] { startSession(handleId, result, session); });
+        TcpTimerEventManager* const manager = findManager(handleId);
+        if (!manager) return;
+        if (manager->isDispatcherThread()) return startSession(handleId, result, session);
+        // Keeps nothing on this thread, whatever it does next: stop() doesn't wait for it.
+        manager->execute(
+            [this, handleId, result, session = std::move(session)] { startSession(handleId, result, session); });
     });
+}
+
+TcpTimerEventManager* SessionPool::findManager(int handleId) const {
+    const auto handle = findHandle(handleId);
+    const auto channel = handle ? handle->findChannel() : nullptr;
+    return channel ? &channel->channel().manager() : nullptr;
 }
 
 void SessionPool::startSession(int handleId, int result, const std::shared_ptr<Session>& session) {

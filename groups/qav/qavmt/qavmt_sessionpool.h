@@ -81,6 +81,7 @@ private:
     void startSession(int handleId, int result, const std::shared_ptr<Session>& session);
     void end(int handleId, int finalState = 0, int errorCode = 0);
     std::shared_ptr<Handle> findHandle(int handleId) const;
+    TcpTimerEventManager* findManager(int handleId) const;  // null: there is no channel
 
     const std::unique_ptr<qenbb::BlobBufferFactory> d_ownBuffers;
     const PoolStateCallback d_poolState;

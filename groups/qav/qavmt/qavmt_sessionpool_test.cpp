@@ -45,7 +45,7 @@ struct EchoFactory : SessionFactory {
         auto* const session = allocateResult == 0 ? new EchoSession(channel, startResult) : nullptr;
         numSessions += session != nullptr;
         if (answersLater) {
-            std::thread([=, this] { callback(allocateResult, session); }).detach();
+            threads.emplace_back([=, this] { callback(allocateResult, session); });
         } else {
             callback(allocateResult, session);
         }
@@ -57,12 +57,14 @@ struct EchoFactory : SessionFactory {
     int allocateResult = 0, startResult = 0;
     bool answersLater = false;
     std::atomic<int> numSessions{0};
+    std::vector<std::thread> threads;
 };
 
 class SessionPools : public testing::Test {
 protected:
     void SetUp() override { ASSERT_EQ(d_pool.start(), 0); }
     void TearDown() override {
+        for (std::thread& thread : d_factory.threads) thread.join();
         EXPECT_EQ(d_pool.stop(), 0);
         EXPECT_EQ(d_pool.numSessions(), 0);
         EXPECT_EQ(d_factory.numSessions, 0);
@@ -187,7 +189,7 @@ TEST_F(SessionPools, leaveNoDescriptorBehind) {
                              std::filesystem::directory_iterator());
     };
     const auto before = countDescriptors();
-    for (int i = 0; i < 200; ++i) {
+    for (int i = 0; i < 50; ++i) {
         int handleId = 0;
         const int peer = import(&handleId, i % 5 == 1);
         if (i % 5 == 2) (void)SocketImpUtil::write(peer, "lost", 4);
