@@ -1,6 +1,7 @@
 // Jobs from one thread to others, and timers, beside Boost.Asio, oneTBB and moodycamel's queue.
 #include <benchmark/benchmark.h>
 #include <concurrentqueue/blockingconcurrentqueue.h>
+#include <tbb/concurrent_queue.h>
 #include <tbb/task_arena.h>
 
 #include <atomic>
@@ -11,6 +12,7 @@
 #include <utility>
 
 #include "qencc_timeditemqueue.h"
+#include "qenmt_fixedthreadpool.h"
 #include "qenmt_multiqueuethreadpool.h"
 
 using namespace Tarnwell;
@@ -18,7 +20,7 @@ namespace asio = boost::asio;
 
 namespace {
 
-constexpr int NUM_WORKERS = 4, NUM_QUEUES = 8, NUM_JOBS = 100'000, NUM_TIMERS = 8192;
+constexpr int NUM_WORKERS = 4, NUM_QUEUES = 8, BOUND = 1000, NUM_JOBS = 100'000, NUM_TIMERS = 8192;
 
 // A tiny job with 24 bytes of its own.
 struct TinyJob {
@@ -41,10 +43,38 @@ void runJobs(benchmark::State& state, Enqueue enqueue) {
     }
 }
 
+// Jobs over a queue that comes without threads.
+template <class Pop, class Push>
+void runOnWorkers(benchmark::State& state, Pop pop, Push push) {
+    std::vector<std::thread> workers;
+    for (int i = 0; i < NUM_WORKERS; ++i) {
+        workers.emplace_back([&] {
+            for (std::function<void()> job; pop(job), job;) job();
+        });
+    }
+    runJobs(state, [&](int, const TinyJob& job) { push(job); });
+    for (int i = 0; i < NUM_WORKERS; ++i) push(nullptr);
+    for (std::thread& worker : workers) worker.join();
+}
+
 void threadPoolOurs(benchmark::State& state) {
     qenmt::ThreadPool pool(qormt::ThreadAttributes(), NUM_WORKERS, NUM_WORKERS, 10'000);
     if (pool.start() != 0) return state.SkipWithError("no threads");
     runJobs(state, [&](int, const TinyJob& job) { (void)pool.enqueueJob(job); });
+}
+
+void boundedOurs(benchmark::State& state) {
+    qenmt::FixedThreadPool pool(NUM_WORKERS, BOUND);
+    if (pool.start() != 0) return state.SkipWithError("no threads");
+    runJobs(state, [&](int, const TinyJob& job) { (void)pool.enqueueJob(job); });
+}
+
+void boundedTbb(benchmark::State& state) {
+    tbb::concurrent_bounded_queue<std::function<void()>> queue;
+    queue.set_capacity(BOUND);
+    runOnWorkers(
+        state, [&](std::function<void()>& job) { queue.pop(job); },
+        [&](std::function<void()> job) { queue.push(std::move(job)); });
 }
 
 void threadPoolAsio(benchmark::State& state) {
@@ -59,15 +89,9 @@ void threadPoolTbb(benchmark::State& state) {
 
 void threadPoolMoodycamel(benchmark::State& state) {
     moodycamel::BlockingConcurrentQueue<std::function<void()>> queue;
-    std::vector<std::thread> workers;
-    for (int i = 0; i < NUM_WORKERS; ++i) {
-        workers.emplace_back([&] {
-            for (std::function<void()> job; queue.wait_dequeue(job), job;) job();
-        });
-    }
-    runJobs(state, [&](int, const TinyJob& job) { queue.enqueue(job); });
-    for (int i = 0; i < NUM_WORKERS; ++i) queue.enqueue(nullptr);
-    for (std::thread& worker : workers) worker.join();
+    runOnWorkers(
+        state, [&](std::function<void()>& job) { queue.wait_dequeue(job); },
+        [&](std::function<void()> job) { queue.enqueue(std::move(job)); });
 }
 
 void serialQueuesOurs(benchmark::State& state) {
@@ -122,6 +146,8 @@ const int registered = [] {
         {"tiny jobs, 4 workers/asio", threadPoolAsio},
         {"tiny jobs, 4 workers/tbb", threadPoolTbb},
         {"tiny jobs, 4 workers/moodycamel", threadPoolMoodycamel},
+        {"tiny jobs, 4 workers, at most 1000 wait/ours", boundedOurs},
+        {"tiny jobs, 4 workers, at most 1000 wait/tbb", boundedTbb},
         {"tiny jobs in 8 serial queues/ours", serialQueuesOurs},
         {"tiny jobs in 8 serial queues/asio strand", serialQueuesAsio},
         {"8192 time-outs, one replaced/ours", timeOutsOurs},
