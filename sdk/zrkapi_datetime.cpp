@@ -2,14 +2,12 @@
 // without a check in between.
 #include <zrkapi.h>
 
-#include <algorithm>
 #include <chrono>
-#include <cstdlib>
-#include <string>
 #include <utility>
 
 #include "qent_timesource.h"
 #include "qorim_printer.h"
+#include "zrkapi_datetimetextutil.h"
 #include "zrkapi_print.h"
 
 using namespace Tarnwell;
@@ -41,61 +39,12 @@ std::pair<int64_t, int64_t> toInstant(const zrkapi_Datetime& value) {
     return {instant / day, instant % day};
 }
 
-void appendNumber(std::string& text, uint64_t number, size_t minimumDigits) {
-    const std::string digits = std::to_string(number);
-    text.append(minimumDigits - std::min(minimumDigits, digits.size()), '0').append(digits);
-}
-
-// "2013-05-07T14:03:09.250+01:30", with question marks for parts that are missing between others.
-std::string toText(const zrkapi_Datetime& value, uint32_t picoseconds) {
-    const auto has = [&](int parts) { return (value.parts & parts) != 0; };
-    std::string text;
-    const auto append = [&](const char* separator, bool isKnown, unsigned number, size_t digits) {
-        text += separator;
-        if (isKnown) {
-            appendNumber(text, number, digits);
-        } else {
-            text.append(digits, '?');
-        }
-    };
-
-    const bool hasDate = has(ZRKAPI_DATETIME_DATE), hasTime = has(ZRKAPI_DATETIME_TIME | ZRKAPI_DATETIME_FRACTION);
-    if (hasDate) {
-        append("", has(ZRKAPI_DATETIME_YEAR), value.year, 4);
-        if (has(ZRKAPI_DATETIME_MONTH | ZRKAPI_DATETIME_DAY)) append("-", has(ZRKAPI_DATETIME_MONTH), value.month, 2);
-        if (has(ZRKAPI_DATETIME_DAY)) append("-", true, value.day, 2);
-        if (has(ZRKAPI_DATETIME_TIME)) text += 'T';
-    }
-    if (hasTime || (!hasDate && has(ZRKAPI_DATETIME_OFFSET))) {
-        append("", has(ZRKAPI_DATETIME_HOURS), value.hours, 2);
-        if (has(ZRKAPI_DATETIME_MINUTES | ZRKAPI_DATETIME_SECONDS | ZRKAPI_DATETIME_FRACTION)) {
-            append(":", has(ZRKAPI_DATETIME_MINUTES), value.minutes, 2);
-        }
-        if (has(ZRKAPI_DATETIME_SECONDS | ZRKAPI_DATETIME_FRACTION)) {
-            append(":", has(ZRKAPI_DATETIME_SECONDS), value.seconds, 2);
-        }
-    }
-    if (has(ZRKAPI_DATETIME_FRACTION)) {
-        // As many groups of three digits as the fraction needs, at least one.
-        uint64_t fraction = value.milliseconds * uint64_t{1'000'000'000} + picoseconds;
-        size_t digits = 12;
-        for (; digits > 3 && fraction % 1000 == 0; digits -= 3) fraction /= 1000;
-        text += '.';
-        appendNumber(text, fraction, digits);
-    }
-    if (has(ZRKAPI_DATETIME_OFFSET)) {
-        const unsigned minutes = std::abs(value.offset);
-        append(value.offset < 0 ? "-" : "+", true, minutes / 60, 2);
-        append(":", true, minutes % 60, 2);
-    }
-    return text;
-}
-
 int print(const zrkapi_Datetime* value, uint32_t picoseconds, zrkapi_StreamWriter writer, void* stream, int level,
           int spacesPerLevel) {
     return printTo(writer, stream, [&](std::ostream& out) {
         qorim::writeBlanks(out, int64_t{level} * spacesPerLevel);
-        out << toText(*value, picoseconds);
+        char text[DatetimeTextUtil::maxLength];
+        out << DatetimeTextUtil::format({*value, picoseconds}, text);
         if (level > 0) out << '\n';
     });
 }
