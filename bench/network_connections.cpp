@@ -31,7 +31,11 @@ using qavso::SocketImpUtil;
 
 namespace {
 
-// Each library's connection takes a socket and sends back what comes, or only counts it.
+constexpr int PACKET_SIZE = 200;
+
+// Each library's connection takes a socket and sends back what comes, or only counts it. Some can also take packets,
+// one at a time.
+template <bool HAS_PACKETS>
 class Ours {
 public:
     static constexpr const char* NAME = "ours";
@@ -73,9 +77,9 @@ private:
         const auto receive = [this](int result, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
             if (result != qavmt::AsyncChannel::RESULT_SUCCESS) return;
             if (d_isEchoing) (void)d_channel->write(data);
-            numReceived += data.length();
-            *numConsumed = data.length();
-            *numNeeded = 1;
+            numReceived += HAS_PACKETS ? PACKET_SIZE : data.length();
+            *numConsumed = HAS_PACKETS ? PACKET_SIZE : data.length();
+            *numNeeded = HAS_PACKETS ? PACKET_SIZE : 1;
         };
         if (d_channel->read(1, receive) != 0) std::abort();
         d_isUp.arrive();
@@ -90,6 +94,7 @@ private:
         [this](qavmt::Channel&, qenbb::Blob* data) { d_channel->onData(data); }, [](int, int, int, bool) {}};
 };
 
+template <bool HAS_PACKETS>
 class Epoll {
 public:
     static constexpr const char* NAME = "epoll";
@@ -113,6 +118,9 @@ private:
         while (length > 0 && epoll_wait(epoll, &event, 1, -1) == 1) {
             length = SocketImpUtil::read(buffer.data(), d_handle, buffer.size());
             if (d_isEchoing && length > 0) (void)SocketImpUtil::write(d_handle, buffer.data(), length);
+            for (int start = 0; HAS_PACKETS && start < length; start += PACKET_SIZE) {
+                benchmark::DoNotOptimize(buffer[start]);
+            }
             numReceived += length;
         }
         SocketImpUtil::close(epoll);
@@ -395,9 +403,11 @@ void addSending() {
 }
 
 const bool s_isRegistered = [] {
-    addReceiving<Ours, Epoll, Asio, Libuv, Libevent>();
-    addSending<Ours, Asio, Libuv, Libevent>();
-    add("job from another thread", Ours::NAME, runJobs<Ours>);
+    addReceiving<Ours<false>, Epoll<false>, Asio, Libuv, Libevent>();
+    addSending<Ours<false>, Asio, Libuv, Libevent>();
+    add("receive a megabyte of 200-byte packets", "ours", receiveStream<Ours<true>>);
+    add("receive a megabyte of 200-byte packets", "epoll", receiveStream<Epoll<true>>);
+    add("job from another thread", "ours", runJobs<Ours<false>>);
     add("job from another thread", Asio::NAME, runJobs<Asio>);
     return true;
 }();

@@ -121,6 +121,10 @@ std::shared_ptr<Connector> ChannelPool::removeConnector(int sourceId) {
     return node ? node.mapped() : nullptr;
 }
 
+void ChannelPool::cancelConnect(int sourceId) {
+    if (const auto connector = removeConnector(sourceId)) connector->cancel();
+}
+
 bool ChannelPool::onConnected(Connector& connector, std::unique_ptr<qavso::StreamSocket>* socket) {
     const ConnectOptions& options = connector.options();
     const Channel::Settings settings{0, connector.sourceId(), Channel::CONNECTED, options.allowHalfOpenConnections,

@@ -39,6 +39,7 @@ public:
     //
     // 0; 1 a connection with this source id is on its way already; -2 the host name can't be resolved.
     [[nodiscard]] int connect(int sourceId, const ConnectOptions& options, int* errorCode = nullptr);
+    void cancelConnect(int sourceId);  // nothing when there is a channel already
     // 0, or -1 and the socket stays with the caller: the pool is full.
     [[nodiscard]] int import(std::unique_ptr<qavso::StreamSocket>* socket, int sourceId, bool enableRead,
                              bool allowHalfOpenConnections = false, bool alwaysEnqueue = false);

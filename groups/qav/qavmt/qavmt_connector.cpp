@@ -30,6 +30,13 @@ void Connector::start() {
     d_manager->execute([self = shared_from_this()] { self->attempt(); });
 }
 
+void Connector::cancel() {
+    d_manager->execute([self = shared_from_this()] {
+        self->d_manager->deregisterTimer(self->d_timer);
+        self->releaseSocket();
+    });
+}
+
 void Connector::attempt() {
     --d_attemptsLeft;
     const auto* endpoint = std::get_if<qavso::Endpoint>(&d_options.serverEndpoint);

@@ -39,6 +39,7 @@ public:
     ~Connector();
 
     void start();
+    void cancel();  // its owner hears no more of it, once this has reached the thread
 
     int sourceId() const { return d_sourceId; }
     const ConnectOptions& options() const { return d_options; }

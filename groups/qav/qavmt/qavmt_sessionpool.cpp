@@ -248,6 +248,7 @@ void SessionPool::end(int handleId, int finalState, int errorCode) {
         session->stop();
         handle->notify(SESSION_DOWN, session.get());
     } else if (handle->type == Channel::CONNECTING) {
+        d_channelPool.cancelConnect(handleId);
         const int state = finalState ? finalState : int{CONNECT_ABORTED};
         handle->notify(state, nullptr);
         d_poolState(state, finalState ? handleId : 0, errorCode, handle->userData);
