@@ -1019,13 +1019,25 @@ size_t zrkapi_Operation_numResponseDefinitions(zrkapi_Operation* operation);
 int zrkapi_Operation_responseDefinition(zrkapi_Operation* operation, zrkapi_SchemaElementDefinition** definition,
                                         size_t index);
 
-/* event formatter */
+/* ---- Event formatters ----
+ * Fill an event that a service made: append a message, set its elements, append the next message. Element functions
+ * work on the element that was pushed last, or on the message itself. Give a name as a text or as a handle, which is
+ * faster; here the text decides when both are given. One thread at a time. */
+
+/* Keeps the event until the formatter is destroyed. Null for null. */
 zrkapi_EventFormatter* zrkapi_EventFormatter_create(zrkapi_Event* event);
 void zrkapi_EventFormatter_destroy(zrkapi_EventFormatter* formatter);
+
+/* Appends a message of this type on a topic. All elements that were pushed must have been popped, else
+ * ZRKAPI_ERROR_ILLEGAL_STATE. */
 int zrkapi_EventFormatter_appendMessage(zrkapi_EventFormatter* formatter, const char* typeString, zrkapi_Name* typeName,
                                         zrkapi_Topic* topic);
 int zrkapi_EventFormatter_appendMessageSeq(zrkapi_EventFormatter* formatter, const char* typeString,
                                            zrkapi_Name* typeName, zrkapi_Topic* topic, int sequenceNumber);
+
+/* Appends a message with the whole present state of a topic: for the subscriber who asked for it under the id, or
+ * without an id for all. With an id the topic may be null. A long recap can be sent in fragments, with a
+ * ZRKAPI_FRAGMENT_ value for each. */
 int zrkapi_EventFormatter_appendRecapMessage(zrkapi_EventFormatter* formatter, zrkapi_Topic* topic,
                                              const zrkapi_CorrelationId* id);
 int zrkapi_EventFormatter_appendRecapMessageSeq(zrkapi_EventFormatter* formatter, zrkapi_Topic* topic,
@@ -1036,8 +1048,13 @@ int zrkapi_EventFormatter_appendFragmentedRecapMessage(zrkapi_EventFormatter* fo
 int zrkapi_EventFormatter_appendFragmentedRecapMessageSeq(zrkapi_EventFormatter* formatter, const char* typeString,
                                                           zrkapi_Name* typeName, zrkapi_Topic* topic, int fragmentType,
                                                           int sequenceNumber);
+
+/* Starts the one message of an event that answers a request. */
 int zrkapi_EventFormatter_appendResponse(zrkapi_EventFormatter* formatter, const char* typeString,
                                          zrkapi_Name* typeName);
+
+/* Sets the value of an element, once. It is converted to the type of the element, else ZRKAPI_ERROR_INVALID_CONVERSION;
+ * a name stands for the constant of an enumeration. */
 int zrkapi_EventFormatter_setValueBool(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
                                        int value);
 int zrkapi_EventFormatter_setValueChar(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
@@ -1059,8 +1076,12 @@ int zrkapi_EventFormatter_setValueString(zrkapi_EventFormatter* formatter, const
 int zrkapi_EventFormatter_setValueFromName(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
                                            zrkapi_Name* value);
 int zrkapi_EventFormatter_setValueNull(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name);
+
+/* Goes into an element with elements or values of its own, and back. */
 int zrkapi_EventFormatter_pushElement(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name);
 int zrkapi_EventFormatter_popElement(zrkapi_EventFormatter* formatter);
+
+/* Appends a value to the array that was pushed last, converted like zrkapi_EventFormatter_setValueBool. */
 int zrkapi_EventFormatter_appendValueBool(zrkapi_EventFormatter* formatter, int value);
 int zrkapi_EventFormatter_appendValueChar(zrkapi_EventFormatter* formatter, char value);
 int zrkapi_EventFormatter_appendValueInt32(zrkapi_EventFormatter* formatter, int value);
@@ -1072,49 +1093,98 @@ int zrkapi_EventFormatter_appendValueHighPrecisionDatetime(zrkapi_EventFormatter
                                                            const zrkapi_HighPrecisionDatetime* value);
 int zrkapi_EventFormatter_appendValueString(zrkapi_EventFormatter* formatter, const char* value);
 int zrkapi_EventFormatter_appendValueFromName(zrkapi_EventFormatter* formatter, zrkapi_Name* value);
+
+/* Appends an element to the array that was pushed last, and goes into it. */
 int zrkapi_EventFormatter_appendElement(zrkapi_EventFormatter* formatter);
 
-/* provider session */
+/* ---- Provider sessions ----
+ * Sessions of programs that publish: they register services, create topics, publish events on them and answer requests.
+ * What they share with other sessions is done through zrkapi_ProviderSession_getAbstractSession. Where a function has a
+ * form named Async, that one returns at once, and an event brings the result. */
+
 enum { ZRKAPI_RESOLVEMODE_DONT_REGISTER_SERVICES = 0, ZRKAPI_RESOLVEMODE_AUTO_REGISTER_SERVICES = 1 };
 typedef void (*zrkapi_ProviderEventHandler)(zrkapi_Event* event, zrkapi_ProviderSession* session, void* userData);
+
+/* Copies the options; null means the defaults. Events go to the handler, on threads of the dispatcher if there is one,
+ * or wait for zrkapi_ProviderSession_nextEvent if there is no handler. Null on failure. */
 zrkapi_ProviderSession* zrkapi_ProviderSession_create(zrkapi_SessionOptions* options,
                                                       zrkapi_ProviderEventHandler handler,
                                                       zrkapi_EventDispatcher* dispatcher, void* userData);
+
+/* Stops the session, and waits for that. */
 void zrkapi_ProviderSession_destroy(zrkapi_ProviderSession* session);
+
+/* Connects to the servers in the options. */
 int zrkapi_ProviderSession_start(zrkapi_ProviderSession* session);
 int zrkapi_ProviderSession_startAsync(zrkapi_ProviderSession* session);
+
+/* Ends all services and connections. */
 int zrkapi_ProviderSession_stop(zrkapi_ProviderSession* session);
 int zrkapi_ProviderSession_stopAsync(zrkapi_ProviderSession* session);
+
+/* The next event, which the caller releases. Waits at most so many milliseconds, then gives an event of type
+ * ZRKAPI_EVENTTYPE_TIMEOUT; 0 waits without limit. Refused where there is a handler. */
 int zrkapi_ProviderSession_nextEvent(zrkapi_ProviderSession* session, zrkapi_Event** event, unsigned int timeoutMs);
+
+/* 0 with an event, which the caller releases; another value when there is none. */
 int zrkapi_ProviderSession_tryNextEvent(zrkapi_ProviderSession* session, zrkapi_Event** event);
+
+/* Offers a service to the network. The identity and the options may be null. An id that is UNSET is generated in the
+ * caller's record. */
 int zrkapi_ProviderSession_registerService(zrkapi_ProviderSession* session, const char* serviceName,
                                            zrkapi_Identity* identity, zrkapi_ServiceRegistrationOptions* options);
 int zrkapi_ProviderSession_registerServiceAsync(zrkapi_ProviderSession* session, const char* serviceName,
                                                 zrkapi_Identity* identity, zrkapi_CorrelationId* id,
                                                 zrkapi_ServiceRegistrationOptions* options);
+
+/* Takes the service back, and with it its topics. */
 int zrkapi_ProviderSession_deregisterService(zrkapi_ProviderSession* session, const char* serviceName);
+
+/* Changes which sub-service codes a registered service serves, see
+ * zrkapi_ServiceRegistrationOptions_addActiveSubServiceCodeRange. */
 int zrkapi_ProviderSession_activateSubServiceCodeRange(zrkapi_ProviderSession* session, const char* serviceName,
                                                        int begin, int end, int priority);
 int zrkapi_ProviderSession_deactivateSubServiceCodeRange(zrkapi_ProviderSession* session, const char* serviceName,
                                                          int begin, int end);
+
+/* Resolves the topics of a list, which then has the results. The mode says whether services that aren't registered yet
+ * are registered on the way. The identity may be null. */
 int zrkapi_ProviderSession_resolve(zrkapi_ProviderSession* session, zrkapi_ResolutionList* list, int resolveMode,
                                    zrkapi_Identity* identity);
 int zrkapi_ProviderSession_resolveAsync(zrkapi_ProviderSession* session, zrkapi_ResolutionList* list, int resolveMode,
                                         zrkapi_Identity* identity);
+
+/* Creates the topics of a list, which then has the results; otherwise like zrkapi_ProviderSession_resolve. */
 int zrkapi_ProviderSession_createTopics(zrkapi_ProviderSession* session, zrkapi_TopicList* list, int resolveMode,
                                         zrkapi_Identity* identity);
 int zrkapi_ProviderSession_createTopicsAsync(zrkapi_ProviderSession* session, zrkapi_TopicList* list, int resolveMode,
                                              zrkapi_Identity* identity);
+
+/* Creates the topic that a message speaks of, or finds it where it exists already. The caller destroys the topic. */
 int zrkapi_ProviderSession_createTopic(zrkapi_ProviderSession* session, zrkapi_Message* message, zrkapi_Topic** topic);
 int zrkapi_ProviderSession_getTopic(zrkapi_ProviderSession* session, zrkapi_Message* message, zrkapi_Topic** topic);
+
+/* No longer supported: ZRKAPI_ERROR_UNSUPPORTED_OPERATION. */
 int zrkapi_ProviderSession_createServiceStatusTopic(zrkapi_ProviderSession* session, zrkapi_Service* service,
                                                     zrkapi_Topic** topic);
+
+/* Gives topics back. Null entries are skipped. */
 int zrkapi_ProviderSession_deleteTopics(zrkapi_ProviderSession* session, zrkapi_Topic** topics, size_t count);
+
+/* Ends the subscriptions to these topics; the subscribers get the text as the reason. Null entries are skipped. */
 int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession* session, zrkapi_Topic** topics,
                                                           size_t count, const char* message);
+
+/* Sends the messages of an event to the subscribers of their topics. The event stays the caller's. */
 int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event* event);
+
+/* Answers a request. A partial response, 1, lets more follow; 0 ends the request. */
 int zrkapi_ProviderSession_sendResponse(zrkapi_ProviderSession* session, zrkapi_Event* event, int isPartialResponse);
+
+/* Waits at most so many milliseconds until everything published has been sent; writes 1 if it has, else 0. */
 int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession* session, int* allFlushed, int timeoutMs);
+
+/* What this session has in common with others. */
 zrkapi_AbstractSession* zrkapi_ProviderSession_getAbstractSession(zrkapi_ProviderSession* session);
 
 /* ---- Service registration options ----

@@ -59,12 +59,6 @@ int getValueAs(int datatype, zrkapi_Element* element, Out* result, size_t index,
 }
 
 template <class T>
-int checkValue(const T& value) {
-    if constexpr (std::is_pointer_v<T>) return nonNull({{value, "Null value"}});
-    return 0;
-}
-
-template <class T>
 int setValue(zrkapi_Element* element, T value, size_t index) {
     if (int rc = checkElement(element)) return rc;
     if (int rc = checkValue(value)) return rc;

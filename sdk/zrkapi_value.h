@@ -7,6 +7,7 @@
 #include <string>
 #include <variant>
 
+#include "zrkapi_export.h"
 #include "zrkapi_name.h"
 
 namespace Tarnwell {
@@ -16,7 +17,14 @@ class ConstantImpl;
 using Value = std::variant<std::monostate, bool, char, int32_t, int64_t, float, double, std::string,
                            zrkapi_HighPrecisionDatetime, Name, const ConstantImpl*>;
 
-// Makes a value of what the exported functions take; pointers are not null.
+// Refuses null, where an exported function takes its value by a pointer.
+template <class T>
+int checkValue(const T& value) {
+    if constexpr (std::is_pointer_v<T>) return nonNull({{value, "Null value"}});
+    return 0;
+}
+
+// Makes a value of what the exported functions take.
 template <class T>
 Value makeValue(T value) {
     if constexpr (std::is_same_v<T, const zrkapi_Datetime*>) {
