@@ -714,11 +714,8 @@ int zrkapi_Message_print(zrkapi_Message* message, zrkapi_StreamWriter writer, vo
  * The content of messages, requests and events: a tree of elements in the shape that the service's schema gives it. An
  * element has a value, or an array of values, or elements inside it by name. Elements belong to the message, request or
  * event that they are in, and no function here creates or frees one by itself. Any number of threads may read a tree;
- * nobody may use it while a thread changes it.
- *
- * Functions that return a code write their output only when it is 0. Where an element is looked up, give its name as a
- * text or as a handle, which is faster and decides when both are given. For null, functions without a code answer null
- * or 0. */
+ * nobody may use it while a thread changes it. Where an element is looked up, give its name as a text or as a handle,
+ * which is faster and decides when both are given. */
 
 enum {
     ZRKAPI_DATATYPE_BOOL = 1,
@@ -858,15 +855,13 @@ int zrkapi_Element_setChoice(zrkapi_Element* element, zrkapi_Element** result, c
 /* Appends an empty sequence or choice to an array of them, and hands it out. */
 int zrkapi_Element_appendElement(zrkapi_Element* element, zrkapi_Element** result);
 
-/* Writes the element with all that is inside, in one call of the writer: indented by the level times the spaces per
- * level, or on one line when the spaces are negative. Returns 0, whatever the writer returns. */
+/* Writes the element with all that is inside. */
 int zrkapi_Element_print(zrkapi_Element* element, zrkapi_StreamWriter writer, void* stream, int level,
                          int spacesPerLevel);
 
 /* ---- Constants ----
- * The values that an enumeration of a service schema admits. Lists and constants belong to the service, as do the texts
- * and handles that these functions return: they stay valid while the application or a session holds the service, and
- * any thread may read them. For null there is nothing to tell: the answers are null and 0. */
+ * The values that an enumeration of a service schema admits. Constants and their lists belong to the service, and any
+ * thread may read them. */
 
 /* The name, by which elements are set and read, and what the schema says of it. */
 zrkapi_Name* zrkapi_Constant_name(zrkapi_Constant* constant);
@@ -916,9 +911,7 @@ void* zrkapi_ConstantList_userData(zrkapi_ConstantList* list);
 
 /* ---- Schema definitions ----
  * What a service schema says of messages: a type definition describes a kind of value, an element definition one
- * element within a sequence or choice. They belong to the service, as do the texts and handles that these functions
- * return: they stay valid while the application or a session holds the service, and any thread may read them. For null
- * there is nothing to tell: the answers are null and 0. */
+ * element within a sequence or choice. Definitions belong to the service, and any thread may read them. */
 
 #define ZRKAPI_ELEMENTDEFINITION_UNBOUNDED 4294967295u
 
@@ -945,8 +938,7 @@ size_t zrkapi_SchemaElementDefinition_maxValues(zrkapi_SchemaElementDefinition* 
 void zrkapi_SchemaElementDefinition_setUserData(zrkapi_SchemaElementDefinition* definition, void* userData);
 void* zrkapi_SchemaElementDefinition_userData(zrkapi_SchemaElementDefinition* definition);
 
-/* Writes the definition with all that is inside, in one call of the writer: indented by the level times the spaces per
- * level, or on one line when the spaces are 0 or less. Returns 0, whatever the writer returns. */
+/* Writes the definition with all that is inside, on one line also when the spaces per level are 0. */
 int zrkapi_SchemaElementDefinition_print(zrkapi_SchemaElementDefinition* definition, zrkapi_StreamWriter writer,
                                          void* stream, int level, int spacesPerLevel);
 
@@ -989,32 +981,66 @@ zrkapi_ConstantList* zrkapi_SchemaTypeDefinition_enumeration(zrkapi_SchemaTypeDe
 int zrkapi_SchemaTypeDefinition_print(zrkapi_SchemaTypeDefinition* type, zrkapi_StreamWriter writer, void* stream,
                                       int level, int spacesPerLevel);
 
-/* services, operations */
+/* ---- Services ----
+ * What a service can do, as its schema says: operations, each with a request and its possible responses, and events. A
+ * session lends its services; a reference keeps one beyond the session. Operations and definitions belong to their
+ * service. */
+
+/* The name, such as "//zrk/refdata", and what the schema says of the service. */
 const char* zrkapi_Service_name(zrkapi_Service* service);
 const char* zrkapi_Service_description(zrkapi_Service* service);
+
+/* The service at which identities are authorized for this one. */
 const char* zrkapi_Service_authorizationServiceName(zrkapi_Service* service);
+
+/* An operation by its position in the schema, or by its name, which is given as a text or as a handle; the handle
+ * decides when both are given. */
 size_t zrkapi_Service_numOperations(zrkapi_Service* service);
 int zrkapi_Service_getOperationAt(zrkapi_Service* service, zrkapi_Operation** operation, size_t index);
 int zrkapi_Service_getOperation(zrkapi_Service* service, zrkapi_Operation** operation, const char* nameString,
                                 zrkapi_Name* name);
+
+/* The same for the definitions of events. */
 int zrkapi_Service_numEventDefinitions(zrkapi_Service* service);
 int zrkapi_Service_getEventDefinitionAt(zrkapi_Service* service, zrkapi_SchemaElementDefinition** definition,
                                         size_t index);
 int zrkapi_Service_getEventDefinition(zrkapi_Service* service, zrkapi_SchemaElementDefinition** definition,
                                       const char* nameString, zrkapi_Name* name);
+
+/* Takes and gives back a reference. */
 int zrkapi_Service_addRef(zrkapi_Service* service);
 void zrkapi_Service_release(zrkapi_Service* service);
+
+/* A new request for an operation, which the caller fills, sends and destroys. */
 int zrkapi_Service_createRequest(zrkapi_Service* service, zrkapi_Request** request, const char* operationName);
+
+/* The same for an operation that authorizes; null stands for "AuthorizationRequest". */
 int zrkapi_Service_createAuthorizationRequest(zrkapi_Service* service, zrkapi_Request** request,
                                               const char* operationName);
+
+/* A new event for messages to the subscribers of this service's topics, which a provider must have registered. The
+ * caller fills it with a zrkapi_EventFormatter, publishes and releases it. */
 int zrkapi_Service_createPublishEvent(zrkapi_Service* service, zrkapi_Event** event);
+
+/* The same for messages about the topics themselves. */
 int zrkapi_Service_createAdminEvent(zrkapi_Service* service, zrkapi_Event** event);
+
+/* The same for the response to the request that came under this id; it is sent with
+ * zrkapi_ProviderSession_sendResponse. */
 int zrkapi_Service_createResponseEvent(zrkapi_Service* service, const zrkapi_CorrelationId* id, zrkapi_Event** event);
+
+/* Writes the service with all its definitions. */
 int zrkapi_Service_print(zrkapi_Service* service, zrkapi_StreamWriter writer, void* stream, int level,
                          int spacesPerLevel);
+
+/* The name of the operation, and what the schema says of it. */
 const char* zrkapi_Operation_name(zrkapi_Operation* operation);
 const char* zrkapi_Operation_description(zrkapi_Operation* operation);
+
+/* What its requests are made of. */
 int zrkapi_Operation_requestDefinition(zrkapi_Operation* operation, zrkapi_SchemaElementDefinition** definition);
+
+/* What its responses can be made of; ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when the index is too high. */
 size_t zrkapi_Operation_numResponseDefinitions(zrkapi_Operation* operation);
 int zrkapi_Operation_responseDefinition(zrkapi_Operation* operation, zrkapi_SchemaElementDefinition** definition,
                                         size_t index);
@@ -1188,9 +1214,7 @@ int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession* session,
 zrkapi_AbstractSession* zrkapi_ProviderSession_getAbstractSession(zrkapi_ProviderSession* session);
 
 /* ---- Service registration options ----
- * How a provider registers a service. The application owns these options, and uses them from one thread at a time; the
- * session copies them when it registers, so that they can be changed or destroyed right after. A null record is refused
- * with the last error "Null ServiceRegistrationOptions". */
+ * How a provider registers a service. The session copies the options when it registers. */
 
 enum {
     ZRKAPI_REGISTRATIONPARTS_DEFAULT = 0x1,
@@ -1205,14 +1229,13 @@ enum {
 /* The defaults: no group id, priority ZRKAPI_SERVICEPRIORITY_MAX, all parts of the service, no sub-service codes. */
 zrkapi_ServiceRegistrationOptions* zrkapi_ServiceRegistrationOptions_create(void);
 
-/* Null is allowed. */
 void zrkapi_ServiceRegistrationOptions_destroy(zrkapi_ServiceRegistrationOptions* options);
 
 /* Makes the destination equal to the source. */
 void zrkapi_ServiceRegistrationOptions_copy(zrkapi_ServiceRegistrationOptions* destination,
                                             const zrkapi_ServiceRegistrationOptions* source);
 
-/* A new record that the caller owns; null for null. */
+/* A copy of the options. */
 zrkapi_ServiceRegistrationOptions* zrkapi_ServiceRegistrationOptions_duplicate(
     const zrkapi_ServiceRegistrationOptions* source);
 
@@ -1227,13 +1250,11 @@ int zrkapi_ServiceRegistrationOptions_getGroupId(zrkapi_ServiceRegistrationOptio
 /* From 0 to ZRKAPI_SERVICEPRIORITY_MAX, the default. A negative priority changes nothing and returns -1. */
 int zrkapi_ServiceRegistrationOptions_setServicePriority(zrkapi_ServiceRegistrationOptions* options, int priority);
 
-/* -1 for null. */
 int zrkapi_ServiceRegistrationOptions_getServicePriority(zrkapi_ServiceRegistrationOptions* options);
 
 /* A sum of ZRKAPI_REGISTRATIONPARTS_ values, checked against the service when it is registered. */
 void zrkapi_ServiceRegistrationOptions_setPartsToRegister(zrkapi_ServiceRegistrationOptions* options, int parts);
 
-/* 0 for null. */
 int zrkapi_ServiceRegistrationOptions_getPartsToRegister(zrkapi_ServiceRegistrationOptions* options);
 
 /* Serves the sub-service codes from begin to end, both within 0 to 16777215, with a priority of 0 or more. Replaces

@@ -1,0 +1,145 @@
+#include "zrkapi_serviceimpl.h"
+
+#include <functional>
+
+#include "zrkapi_testutil.h"
+
+using namespace Tarnwell;
+
+namespace {
+
+// A service with two operations, one of them for authorization, and an event.
+struct Service : testing::Test {
+    SchemaTypeDefImpl int32{ZRKAPI_DATATYPE_INT32, Name("Int32"), ""};
+    SchemaTypeDefImpl responses{ZRKAPI_DATATYPE_CHOICE, Name("Responses"), ""};
+    const Ref<ServiceImpl> impl = make<ServiceImpl>(Name("//zrk/prices"));
+    zrkapi_Service* const service = impl.get();
+    zrkapi_Operation* operation = nullptr;
+    zrkapi_SchemaElementDefinition* definition = nullptr;
+    zrkapi_Request* request = nullptr;
+    zrkapi_Event* event = nullptr;
+
+    Service() {
+        std::string error;
+        EXPECT_EQ(responses.addElement(makeField("PriceResponse"), &error), 0);
+        impl->description = "Prices";
+        impl->operations = {makeOperation("PriceRequest", false), makeOperation("AuthorizationRequest", true)};
+        impl->operations[0]->responseNames = {Name("PriceResponse")};
+        impl->events = {makeField("Tick")};
+    }
+
+    std::shared_ptr<SchemaFieldDefImpl> makeField(const char* name) {
+        return std::make_shared<SchemaFieldDefImpl>(SchemaFieldProperties{.name = Name(name), .type = &int32});
+    }
+    std::shared_ptr<ServiceImplOperation> makeOperation(const char* name, bool isAuthorization) {
+        const auto operation = std::make_shared<ServiceImplOperation>();
+        operation->name = name;
+        operation->request = makeField(name);
+        operation->responses =
+            std::make_shared<SchemaFieldDefImpl>(SchemaFieldProperties{.name = Name("Responses"), .type = &responses});
+        operation->isAuthorization = isAuthorization;
+        return operation;
+    }
+};
+
+}  // namespace
+
+TEST_F(Service, findsItsOperations) {
+    EXPECT_STREQ(zrkapi_Service_name(service), "//zrk/prices");
+    EXPECT_STREQ(zrkapi_Service_description(service), "Prices");
+    EXPECT_EQ(zrkapi_Service_authorizationServiceName(service), nullptr);
+    EXPECT_EQ(zrkapi_Service_numOperations(service), 2u);
+    EXPECT_EQ(zrkapi_Service_getOperationAt(service, &operation, 0), 0);
+    EXPECT_STREQ(zrkapi_Operation_name(operation), "PriceRequest");
+    EXPECT_EQ(zrkapi_Service_getOperation(service, &operation, "PriceRequest", Name("AuthorizationRequest")), 0);
+    EXPECT_EQ(operation, impl->operations[1].get());
+
+    EXPECT_TRUE(failsWith(zrkapi_Service_getOperationAt(service, &operation, 2), 0x5000B, "Invalid operation index"));
+    EXPECT_TRUE(
+        failsWith(zrkapi_Service_getOperation(service, &operation, "x", nullptr), 0x6000D, "Operation 'x' not found"));
+    EXPECT_TRUE(failsWith(zrkapi_Service_getOperation(service, &operation, nullptr, nullptr), 0x20002,
+                          "Either operation nameString or name should be provided"));
+}
+
+TEST_F(Service, describesRequestsAndResponses) {
+    operation = impl->operations[0].get();
+    EXPECT_EQ(zrkapi_Operation_requestDefinition(operation, &definition), 0);
+    EXPECT_EQ(zrkapi_SchemaElementDefinition_name(definition), Name("PriceRequest"));
+    EXPECT_EQ(zrkapi_Operation_numResponseDefinitions(operation), 1u);
+    EXPECT_EQ(zrkapi_Operation_responseDefinition(operation, &definition, 0), 0);
+    EXPECT_EQ(definition, responses.elements()[0].get());
+    EXPECT_TRUE(
+        failsWith(zrkapi_Operation_responseDefinition(operation, &definition, 1), 0x5000B, "Invalid operation index"));
+
+    impl->operations[0]->responseNames = {Name("Other")};
+    EXPECT_TRUE(
+        failsWith(zrkapi_Operation_responseDefinition(operation, &definition, 0), 1, "Null response type returned"));
+    EXPECT_EQ(definition, nullptr);
+    EXPECT_TRUE(failsWith(zrkapi_Service_print(service, nullptr, nullptr, 0, 0), 1, "Null response type returned"));
+}
+
+TEST_F(Service, findsItsEvents) {
+    EXPECT_EQ(zrkapi_Service_numEventDefinitions(service), 1);
+    EXPECT_EQ(zrkapi_Service_getEventDefinitionAt(service, &definition, 0), 0);
+    EXPECT_EQ(definition, impl->events[0].get());
+    definition = nullptr;
+    EXPECT_EQ(zrkapi_Service_getEventDefinition(service, &definition, "Tick", nullptr), 0);
+    EXPECT_EQ(definition, impl->events[0].get());
+    EXPECT_TRUE(
+        failsWith(zrkapi_Service_getEventDefinitionAt(service, &definition, 1), 0x5000B, "Max num of events is 1"));
+    EXPECT_TRUE(failsWith(zrkapi_Service_getEventDefinition(service, &definition, "an event of no schema", nullptr),
+                          0x6000D,
+                          "Event definition 'an event of no schema' was not found on service '//zrk/prices.'"));
+    EXPECT_TRUE(failsWith(zrkapi_Service_getEventDefinition(service, &definition, nullptr, nullptr), 0x20002,
+                          "Either event nameString or name should be provided"));
+}
+
+TEST_F(Service, makesRequestsAndEventsOnlyWhereTheyFit) {
+    const zrkapi_CorrelationId id{};
+    const struct {
+        int code;
+        const char* text;
+        std::function<int()> call;
+    } cases[] = {
+        {0x6000D, "Operation 'x' was not found on service '//zrk/prices.'",
+         [&] { return zrkapi_Service_createRequest(service, &request, "x"); }},
+        {0x20002,
+         "Attempt to create non-authorization request for authorization operation 'AuthorizationRequest' on service "
+         "'//zrk/prices'.",
+         [&] { return zrkapi_Service_createRequest(service, &request, "AuthorizationRequest"); }},
+        {0x20002,
+         "Attempt to create authorization request for non-authorization operation 'PriceRequest' on service "
+         "'//zrk/prices'.",
+         [&] { return zrkapi_Service_createAuthorizationRequest(service, &request, "PriceRequest"); }},
+        {0x80013, "zrkapi_Service_createAuthorizationRequest is not built yet",
+         [&] { return zrkapi_Service_createAuthorizationRequest(service, &request, nullptr); }},
+        {0x20002, "Attempt to create a publish event for non-registered service '//zrk/prices'",
+         [&] { return zrkapi_Service_createPublishEvent(service, &event); }},
+        {0x20002, "Attempt to create an admin event for non-registered service '//zrk/prices'",
+         [&] { return zrkapi_Service_createAdminEvent(service, &event); }},
+        {0x20002, "Attempt to create a publish event for non-registered service '//zrk/prices'",
+         [&] { return zrkapi_Service_createResponseEvent(service, &id, &event); }},
+        {0x20002, "Null correlation id", [&] { return zrkapi_Service_createResponseEvent(service, nullptr, &event); }},
+        {0x20002, "Null handle", [&] { return zrkapi_Service_createPublishEvent(nullptr, &event); }},
+        {0x20002, "Null handle", [&] { return zrkapi_Service_addRef(nullptr); }},
+    };
+    for (const auto& [code, text, call] : cases) EXPECT_TRUE(failsWith(call(), code, text));
+    zrkapi_Service_release(nullptr);
+}
+
+TEST_F(Service, printsEverythingInside) {
+    impl->operations.pop_back();
+    const std::string body = "DESCRIPTION  MIN VALUES 0 MAX VALUES 1 TYPE INT32 } ";
+    EXPECT_EQ(printed(zrkapi_Service_print, service, 0, 0),
+              " Service //zrk/prices\n Operations = {\n OPERATION PriceRequest = {\n Request = {\n"
+              "ELEMENT PriceRequest { " +
+                  body + " } // End Request\n Responses = {\nELEMENT PriceResponse { " + body +
+                  " } // End Responses\n } // End OPERATION\n } // End Operations\n Events = {\nELEMENT Tick { " +
+                  body + " } // End Events\n } // End Service\n");
+
+    impl->events.clear();
+    const std::string indented = printed(zrkapi_Service_print, service, 0, 20);
+    EXPECT_NE(indented.find("\n" + std::string(20, ' ') + "Operations = {\n" + std::string(39, ' ') + "OPERATION"),
+              std::string::npos);
+    EXPECT_NE(indented.find("\n" + std::string(80, ' ') + "ELEMENT PriceRequest {\n"), std::string::npos);
+}
