@@ -269,14 +269,21 @@ TEST_F(ChannelPools, endReadsThatWait) {
             if (latch) latch->arrive();
         };
     };
-    Latch isOver(1), areCancelled(1), isCancelled(1);
-    EXPECT_EQ(channel->timedRead(5, qors::TimeInterval(1, 0), note(&isOver)), 0);
-    isOver.wait();
+    Latch areOver(2), areCancelled(1), isCancelled(1);
+    peer.send("x");  // not enough for the first, which holds up the second until its time is over
+    EXPECT_EQ(channel->timedRead(5, qors::TimeInterval(1, 0), note(&areOver)), 0);
+    EXPECT_EQ(channel->read(1,
+                            [&](int result, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
+                                note (&areOver)(result, numConsumed, numNeeded, data);
+                                *numConsumed = 1;
+                            }),
+              0);
+    areOver.wait();
     EXPECT_EQ(channel->timedRead(5, qors::TimeInterval(INT64_MAX, 0), note(nullptr)), 0);
     EXPECT_EQ(channel->read(5, note(&areCancelled)), 0);
     channel->cancelRead();
     areCancelled.wait();
-    EXPECT_EQ(results, "1 4 4 ");
+    EXPECT_EQ(results, "1 0! 4 4 ");
 
     // One that is cancelled while it is served, and wants more.
     results.clear();

@@ -64,6 +64,7 @@ void ChannelPoolChannel::handleTimeout(int number) {
     if (request == d_requests.end()) return;
     const Request done = std::move(*request);
     d_requests.erase(request);
+    if (!d_requests.empty()) d_channel->enableRead();  // there may be enough for the next one
     lock.unlock();
     end(done, RESULT_TIMEOUT);
 }
