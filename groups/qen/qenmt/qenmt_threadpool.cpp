@@ -205,7 +205,8 @@ bool ThreadPool::Core::waitForJob() {
             continue;
         }
         std::erase(d_idleWorkers, &self);
-        if (d_numThreads > d_minThreads) return false;
+        // A job may have come that another worker is only being woken for.
+        if (d_jobs.empty() && d_numThreads > d_minThreads) return false;
     }
     return true;
 }
