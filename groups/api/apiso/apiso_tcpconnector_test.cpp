@@ -31,6 +31,21 @@ struct Listener {
     ~Listener() { SocketImpUtil::close(d_handle); }
 };
 
+bool isFree(int port) {
+    int handle = -1;
+    EXPECT_EQ(SocketImpUtil::open(&handle, SOCK_STREAM), 0);
+    const int result = SocketImpUtil::bind(handle, IPv4Address(INADDR_ANY, port));
+    SocketImpUtil::close(handle);
+    return result == 0;
+}
+
+// Below those that the system gives out by itself; elsewhere for each process, as several may run this test.
+int firstOfThreeFreePorts() {
+    int port = 10'000 + getpid() % 7'000 * 3;
+    while (!isFree(port) || !isFree(port + 1) || !isFree(port + 2)) port += 3;
+    return port;
+}
+
 class Connecting : public testing::Test {
 protected:
     using Outcome = std::tuple<int, int, int>;
@@ -101,8 +116,7 @@ TEST_F(Connecting, givesUpInTime) {
 
 TEST_F(Connecting, walksThroughTheSourcePorts) {
     const Listener listener, taken;
-    // Three ports in a row, of which the system has just given the first one.
-    const int first = Listener().d_address.port();
+    const int first = firstOfThreeFreePorts();
     TcpConnector connector(first, first + 2, 10, &d_eventManager);
     std::vector<int> ports;
     for (int i = 0; i < 4; ++i) ports.push_back(sourcePort(connect(&connector, listener.d_address)));
