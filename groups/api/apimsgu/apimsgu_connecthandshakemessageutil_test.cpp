@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "qenbb_blobutil.h"
 #include "qors_bigendian.h"
 
 namespace Tarnwell::apimsgu {
@@ -12,14 +13,6 @@ namespace {
 using apimsg::ConnectHandshakeMessage;
 using apimsg::V0MsgHeader;
 using Util = ConnectHandshakeMessageUtil;
-
-qenbb::Blob toBlob(const std::string& bytes) {
-    const qenbb::BlobBuffer buffer(static_cast<int>(bytes.size()));
-    std::memcpy(buffer.data(), bytes.data(), bytes.size());
-    qenbb::Blob blob;
-    blob.appendDataBuffer(buffer);
-    return blob;
-}
 
 TEST(ConnectHandshakeMessageUtil, createsWhatItLoads) {
     for (const bool isShort : {true, false}) {
@@ -33,7 +26,7 @@ TEST(ConnectHandshakeMessageUtil, createsWhatItLoads) {
             EXPECT_EQ(qors::loadBigEndian<uint32_t>(&bytes[4]), bytes.size());
 
             ConnectHandshakeMessage loaded;
-            EXPECT_EQ(Util::load(&loaded, toBlob(bytes)).serviceKey().substr(0, 15),
+            EXPECT_EQ(Util::load(&loaded, qenbb::BlobUtil::copyOf(bytes)).serviceKey().substr(0, 15),
                       isShort ? std::string(15, '\0') : "Version 1.2.3.4");
             EXPECT_EQ(loaded, message);
         }
@@ -50,14 +43,14 @@ TEST(ConnectHandshakeMessageUtil, loadsWhatAShortBodyCovers) {
         std::string bytes = whole.substr(0, V0MsgHeader::SHORT_LENGTH + c.bodyLength);
         qors::storeBigEndian<uint32_t>(&bytes[4], static_cast<uint32_t>(bytes.size()));
         ConnectHandshakeMessage loaded{9, 9, 9, 9, "before"};
-        Util::load(&loaded, toBlob(bytes));
+        Util::load(&loaded, qenbb::BlobUtil::copyOf(bytes));
         EXPECT_EQ(loaded, c.expected) << c.bodyLength;
     }
 
     std::string bytes = whole;
     bytes[V0MsgHeader::SHORT_LENGTH + 24] = '\x80';
     ConnectHandshakeMessage loaded;
-    Util::load(&loaded, toBlob(bytes));
+    Util::load(&loaded, qenbb::BlobUtil::copyOf(bytes));
     EXPECT_EQ(loaded.features, "");
 }
 

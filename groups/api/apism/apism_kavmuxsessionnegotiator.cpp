@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <cstring>
 #include <utility>
 
 #include "apimsg_vocabulary.h"
 #include "apism_firstmessage.h"
+#include "qenbb_blobutil.h"
 #include "qors_systemtime.h"
 #include "qutl_log.h"
 
@@ -206,11 +206,7 @@ int KavmuxSessionNegotiator::useCompression(uint32_t schemes) {
 }
 
 int KavmuxSessionNegotiator::write(const std::string& bytes) {
-    const qenbb::BlobBuffer buffer(static_cast<int>(bytes.size()));
-    std::memcpy(buffer.data(), bytes.data(), bytes.size());
-    qenbb::Blob blob;
-    blob.appendDataBuffer(buffer);
-    const int rc = d_channel->write(blob);
+    const int rc = d_channel->write(qenbb::BlobUtil::copyOf(bytes));
     if (rc != 0) ZRK_LOG(DEBUG) << " write failed rc: " << rc << " from " << d_info.peerAddress;
     return rc;
 }

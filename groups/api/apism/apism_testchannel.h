@@ -1,7 +1,6 @@
 // A channel without a socket, for tests: they take what was written to it, and put in what shall arrive.
 #pragma once
 
-#include <cstring>
 #include <deque>
 #include <string>
 #include <utility>
@@ -16,11 +15,8 @@ class TestChannel : public AsyncChannel {
 public:
     // Appends the bytes to those that nobody has consumed yet, and serves reads.
     void receive(const std::string& bytes) {
-        if (!bytes.empty()) {
-            const qenbb::BlobBuffer buffer(static_cast<int>(bytes.size()));
-            std::memcpy(buffer.data(), bytes.data(), bytes.size());
-            d_received.appendDataBuffer(buffer);
-        }
+        qenbb::Blob arrived = qenbb::BlobUtil::copyOf(bytes);
+        d_received.appendDataBuffersFrom(&arrived);
         while (!d_reads.empty() && d_received.length() >= d_reads.front().numNeeded) {
             Read read = std::move(d_reads.front());
             d_reads.pop_front();

@@ -38,6 +38,14 @@ void forEachPiece(const Blob& blob, int position, int length, Piece piece) {
 
 }  // namespace
 
+Blob BlobUtil::copyOf(std::string_view bytes) {
+    const BlobBuffer buffer(static_cast<int>(bytes.size()));
+    bytes.copy(buffer.data(), bytes.size());
+    Blob blob;
+    if (!bytes.empty()) blob.appendDataBuffer(buffer);
+    return blob;
+}
+
 std::pair<int, int> BlobUtil::findBufferIndexAndOffset(const Blob& blob, int position) {
     QORS_ASSERT_OPT(0 <= position && position < blob.totalSize());
     int index = 0;

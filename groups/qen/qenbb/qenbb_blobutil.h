@@ -3,6 +3,7 @@
 #pragma once
 
 #include <iosfwd>
+#include <string_view>
 #include <utility>
 
 #include "qenbb_blob.h"
@@ -10,6 +11,9 @@
 namespace Tarnwell::qenbb {
 
 struct BlobUtil {
+    // With the bytes in a buffer of their own, which comes from no factory.
+    static Blob copyOf(std::string_view bytes);
+
     // The buffer that holds the byte at this position, which may lie in the capacity, and the byte's offset in it.
     static std::pair<int, int> findBufferIndexAndOffset(const Blob& blob, int position);
 
