@@ -2,6 +2,7 @@
 #pragma once
 
 #include "apism_apisessionfactory.h"
+#include "qutl_log.h"
 
 namespace Tarnwell {
 
@@ -23,8 +24,11 @@ public:
     // Runs on the connection's thread. The payload is the callback's only until it returns.
     using MessageCallback = qor::function<void(const apimsg::MessageProlog& prolog, const qenbb::Blob& payload)>;
 
-    using ApiSession::ApiSession;
-    ~ApiInterfaceImpl() override { stop(); }
+    // The category outlives the session too.
+    ApiInterfaceImpl(qavmt::AsyncChannel* channel, const apism::SessionInfo& info,
+                     const apism::KeepAlive::Config& keepAlive, qenmt::TimerEventScheduler* scheduler,
+                     const qutl::CategoryHolder& category)
+        : ApiSession(channel, info, keepAlive, scheduler), d_category(category) {}
 
     // On the connection's thread. Until then packets are dropped.
     void setMessageCallback(MessageCallback callback) { d_callback = std::move(callback); }
@@ -37,21 +41,24 @@ private:
         if (d_callback) d_callback(prolog, payload);
     }
 
+    const qutl::CategoryHolder& d_category;
     MessageCallback d_callback;
 };
 
 class ApiInterfaceImplFactory : public apism::ApiSessionFactory {
 public:
-    // The scheduler outlives the sessions.
-    ApiInterfaceImplFactory(qenmt::TimerEventScheduler* scheduler, const KeepAliveSettings& settings)
-        : d_scheduler(scheduler), d_settings(settings) {}
+    // The scheduler outlives the sessions, and so does this.
+    ApiInterfaceImplFactory(qenmt::TimerEventScheduler* scheduler, const KeepAliveSettings& settings, int instanceId);
 
     std::unique_ptr<apism::ApiSession> allocate(qavmt::AsyncChannel* channel, const apism::SessionInfo& info) override;
 
     // What suits a peer with these features.
-    static apism::KeepAlive::Config chooseKeepAlive(const KeepAliveSettings& settings, const apism::SessionInfo& info);
+    apism::KeepAlive::Config chooseKeepAlive(const apism::SessionInfo& info) const;
 
 private:
+    int readReceiveInterval(const std::string& sendInterval) const;
+
+    qutl::CategoryHolder d_category;
     qenmt::TimerEventScheduler* const d_scheduler;
     const KeepAliveSettings d_settings;
 };

@@ -11,7 +11,8 @@ using apism::AliveCheckConfig;
 using apism::HeartbeatConfig;
 
 TEST(ApiInterfaceImpl, isKeptAliveAsThePeerCan) {
-    KeepAliveSettings settings{true, 5, 60, 20'000, 5'000, 1};
+    const KeepAliveSettings settings{true, 5, 60, 20'000, 5'000, 1};
+    const ApiInterfaceImplFactory factory(nullptr, settings, 0), disabled(nullptr, {}, 0);
     const struct {
         const char* features;
         int expectedReceiveInterval;  // -1: the peer is asked
@@ -25,8 +26,7 @@ TEST(ApiInterfaceImpl, isKeptAliveAsThePeerCan) {
     for (const auto& c : cases) {
         apism::SessionInfo info;
         apism::SessionInfoUtil::addFeatures(&info, c.features);
-        settings.enabled = true;
-        const auto config = ApiInterfaceImplFactory::chooseKeepAlive(settings, info);
+        const auto config = factory.chooseKeepAlive(info);
         if (c.expectedReceiveInterval == -1) {
             ASSERT_TRUE(std::holds_alternative<AliveCheckConfig>(config));
             EXPECT_EQ(std::get<AliveCheckConfig>(config).inactivityIntervalMs, 20'000);
@@ -35,8 +35,7 @@ TEST(ApiInterfaceImpl, isKeptAliveAsThePeerCan) {
             EXPECT_EQ(std::get<HeartbeatConfig>(config).sendIntervalSecs, 5);
             EXPECT_EQ(std::get<HeartbeatConfig>(config).recvIntervalSecs, c.expectedReceiveInterval) << c.features;
         }
-        settings.enabled = false;
-        const auto none = ApiInterfaceImplFactory::chooseKeepAlive(settings, info);
+        const auto none = disabled.chooseKeepAlive(info);
         EXPECT_EQ(std::get<HeartbeatConfig>(none).sendIntervalSecs + std::get<HeartbeatConfig>(none).recvIntervalSecs,
                   0);
     }
@@ -44,7 +43,7 @@ TEST(ApiInterfaceImpl, isKeptAliveAsThePeerCan) {
 
 TEST(ApiInterfaceImpl, handsPacketsToItsCallback) {
     apism::TestChannel channel;
-    ApiInterfaceImplFactory factory(nullptr, {});
+    ApiInterfaceImplFactory factory(nullptr, {}, 0);
     const auto session = factory.allocate(&channel, {});
     ASSERT_EQ(session->start(), 0);
     apimsg::MessageProlog prolog(1000, 0);

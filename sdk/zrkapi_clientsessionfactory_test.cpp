@@ -19,7 +19,7 @@ public:
 };
 
 TEST(ClientSessionFactory, givesTheHandshakeWhatIsLeftOfTheTime) {
-    ApiInterfaceImplFactory sessions(nullptr, {});
+    ApiInterfaceImplFactory sessions(nullptr, {}, 0);
     ClientSessionFactory factory(&sessions, 7, "FUNCTION: CONSUME\r\n");
     const struct {
         int connectTimeoutMs;
@@ -39,7 +39,7 @@ TEST(ClientSessionFactory, givesTheHandshakeWhatIsLeftOfTheTime) {
 }
 
 TEST(ClientSessionFactory, tellsTheServerWhoIsThere) {
-    ApiInterfaceImplFactory sessions(nullptr, {});
+    ApiInterfaceImplFactory sessions(nullptr, {}, 0);
     ClientSessionFactory factory(&sessions, 7, "FUNCTION: CONSUME\r\n");
     factory.setConnectTimeout(std::chrono::minutes(1));
     apism::TestChannel channel;

@@ -76,7 +76,7 @@ TEST(ApiSession, closesTheChannelOnWhatIsNoPacket) {
         withBytes(good, 4, "\0\0\0\x08"s),
         withBytes(good, 4, "\x80\0\0\0"s),
         withBytes(good, 4, "\xff\xff\xff\xff"),
-        withBytes(good, 4, "\6\x40\0\1"s),  // a byte more than 100 MB
+        withBytes(good, 4, "\6\x40\0\0"s),  // 100 MB
         withBytes(good, 8, "\xff\xff"),
         withBytes(good, 10, "\xc1"),  // padding without room for it
         withBytes(legacy, 4, "\0\0\0\x17"s),
@@ -92,7 +92,7 @@ TEST(ApiSession, closesTheChannelOnWhatIsNoPacket) {
     }
     TestChannel channel;
     TestSession session(&channel);
-    channel.receive(withBytes(good, 4, "\6\x40\0\0"s));
+    channel.receive(withBytes(good, 4, "\6\x3f\xff\xff"));
     EXPECT_TRUE(channel.isOpen());
 }
 
