@@ -74,7 +74,9 @@ LogObserver* LogObserver::instance() {
     static LogObserver* const observer = []() -> LogObserver* {
         if (qutl::LoggerManager::singleton()) return nullptr;
         LogObserver* const made = new LogObserver;
-        qutl::LoggerManager::initSingleton({made, [](LogObserver*) {}}, {});
+        qutl::LoggerManagerConfiguration configuration;
+        configuration.defaults.setLevels({});  // nobody wants records yet
+        qutl::LoggerManager::initSingleton({made, [](LogObserver*) {}}, configuration);
         return made;
     }();
     return observer;

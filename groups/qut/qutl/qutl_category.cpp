@@ -4,6 +4,21 @@ namespace Tarnwell::qutl {
 
 void Category::setLevels(const ThresholdLevels& levels) {
     d_levels.store(levels, std::memory_order_relaxed);
+    updateHolders();
+}
+
+void Category::setRules(const RuleSet& rules) {
+    const uint32_t relevant = rules.relevantRules(d_name);
+    int threshold = 0;
+    for (size_t id = 0; id < RuleSet::maxNumRules; ++id) {
+        if (relevant >> id & 1) threshold = std::max(threshold, rules.rules[id]->levels.maxLevel());
+    }
+    d_relevantRules.store(relevant, std::memory_order_relaxed);
+    d_ruleThreshold.store(threshold, std::memory_order_relaxed);
+    updateHolders();
+}
+
+void Category::updateHolders() {
     for (CategoryHolder* holder = d_holders; holder; holder = holder->next) {
         holder->threshold.store(threshold(), std::memory_order_relaxed);
     }
@@ -26,9 +41,10 @@ void Category::unlinkHolders() {
     }
 }
 
-CategoryManager::CategoryManager(const ThresholdLevels& defaultLevels) : d_defaultLevels(defaultLevels) {
+CategoryManager::CategoryManager(const LoggerManagerConfiguration& configuration)
+    : d_configuration(configuration), d_defaultLevels(configuration.defaults.levels()) {
     const qormt::LockGuard guard(d_mutex);
-    add("", defaultLevels);
+    add("", d_defaultLevels);
 }
 
 CategoryManager::~CategoryManager() {
@@ -37,36 +53,48 @@ CategoryManager::~CategoryManager() {
 }
 
 Category& CategoryManager::setCategory(std::string_view name, CategoryHolder* holder) {
-    const qormt::LockGuard guard(d_mutex);
-    Category* category = find(name);
-    if (!category) category = add(name, d_defaultLevels);
+    const std::string filteredName = filter(name);
+    qormt::LockGuard guard(d_mutex);
+    Category* category = find(filteredName);
+    if (!category && d_configuration.defaultThresholdCallback) {
+        guard.unlock();
+        const ThresholdLevels levels = d_configuration.defaultThresholdCallback(filteredName);
+        guard.lock();
+        category = find(filteredName);
+        if (!category) category = add(filteredName, levels);
+    }
+    if (!category) category = add(filteredName, d_defaultLevels);
     if (!category) category = find("");
     if (holder) category->link(holder);
     return *category;
 }
 
 Category* CategoryManager::lookupCategory(std::string_view name) const {
+    const std::string filteredName = filter(name);
     const qormt::LockGuard guard(d_mutex);
-    return find(name);
+    return find(filteredName);
 }
 
 Category* CategoryManager::addCategory(std::string_view name, const ThresholdLevels& levels) {
+    const std::string filteredName = filter(name);
     const qormt::LockGuard guard(d_mutex);
-    return find(name) ? nullptr : add(name, levels);
+    return find(filteredName) ? nullptr : add(filteredName, levels);
 }
 
 Category* CategoryManager::addCategoryHierarchically(std::string_view name) {
+    const std::string filteredName = filter(name);
     const qormt::LockGuard guard(d_mutex);
-    if (find(name)) return nullptr;
-    const Category* parent = nullptr;
-    for (size_t length = name.size(); !parent; --length) parent = find(name.substr(0, length));  // "" at the latest
-    return add(name, parent->levels());
+    if (find(filteredName)) return nullptr;
+    std::string_view beginning = filteredName;
+    while (!find(beginning)) beginning.remove_suffix(1);  // there is always ""
+    return add(filteredName, find(beginning)->levels());
 }
 
 int CategoryManager::setThresholdLevels(std::string_view pattern, const ThresholdLevels& levels) {
+    const std::string filteredName = filter(pattern);
     const qormt::LockGuard guard(d_mutex);
     if (pattern.ends_with('*')) return setLevels(pattern.substr(0, pattern.size() - 1), levels);
-    Category* const category = find(pattern);
+    Category* const category = find(filteredName);
     if (category) category->setLevels(levels);
     return category ? 1 : 0;
 }
@@ -102,6 +130,36 @@ int CategoryManager::numCategories() const {
     return int(d_categories.size());
 }
 
+int CategoryManager::addRule(const Rule& rule) {
+    const qormt::LockGuard guard(d_mutex);
+    RuleSet rules = *d_rules;
+    if (rules.addRule(rule) < 0) return 0;
+    setRules(rules);
+    return 1;
+}
+
+int CategoryManager::removeRule(const Rule& rule) {
+    const qormt::LockGuard guard(d_mutex);
+    RuleSet rules = *d_rules;
+    if (rules.removeRule(rule) == 0) return 0;
+    setRules(rules);
+    return 1;
+}
+
+void CategoryManager::removeAllRules() {
+    const qormt::LockGuard guard(d_mutex);
+    setRules({});
+}
+
+std::shared_ptr<const RuleSet> CategoryManager::rules() const {
+    const qormt::LockGuard guard(d_mutex);
+    return d_rules;
+}
+
+std::string CategoryManager::filter(std::string_view name) const {
+    return d_configuration.categoryNameFilter ? d_configuration.categoryNameFilter(name) : std::string(name);
+}
+
 Category* CategoryManager::find(std::string_view name) const {
     const auto found = d_categories.find(name);
     return found == d_categories.end() ? nullptr : found->second.get();
@@ -109,7 +167,8 @@ Category* CategoryManager::find(std::string_view name) const {
 
 Category* CategoryManager::add(std::string_view name, const ThresholdLevels& levels) {
     if (d_maxNumCategories && d_categories.size() >= d_maxNumCategories) return nullptr;
-    auto category = std::make_unique<Category>(name, levels);
+    auto category = std::make_unique<Category>(*this, name, levels);
+    category->setRules(*d_rules);
     const std::string_view key = category->name();
     return d_categories.emplace(key, std::move(category)).first->second.get();
 }
@@ -121,6 +180,12 @@ int CategoryManager::setLevels(std::string_view prefix, const ThresholdLevels& l
         ++count;
     }
     return count;
+}
+
+void CategoryManager::setRules(const RuleSet& rules) {
+    d_rules = std::make_shared<RuleSet>(rules);
+    d_currentRules = d_rules.get();
+    for (const auto& [name, category] : d_categories) category->setRules(rules);
 }
 
 }  // namespace Tarnwell::qutl

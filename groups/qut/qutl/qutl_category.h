@@ -8,28 +8,40 @@
 
 #include "qormt_mutex.h"
 #include "qutl_log.h"
-#include "qutl_thresholdlevels.h"
+#include "qutl_loggermanagerconfiguration.h"
+#include "qutl_rule.h"
 
 namespace Tarnwell::qutl {
+
+class CategoryManager;
 
 // Lives as long as its manager. Only the manager changes it, with its mutex held; anybody may read it.
 class Category {
 public:
-    Category(std::string_view name, const ThresholdLevels& levels) : d_name(name), d_levels(levels) {}
+    Category(const CategoryManager& manager, std::string_view name, const ThresholdLevels& levels)
+        : d_manager(manager), d_name(name), d_levels(levels) {}
 
+    const CategoryManager& manager() const { return d_manager; }
     const std::string& name() const { return d_name; }
     ThresholdLevels levels() const { return d_levels.load(std::memory_order_relaxed); }
-    int threshold() const { return levels().maxLevel(); }
+    uint32_t relevantRules() const { return d_relevantRules.load(std::memory_order_relaxed); }  // by their ids
+    // The highest level that any thread can have.
+    int threshold() const { return std::max(levels().maxLevel(), d_ruleThreshold.load(std::memory_order_relaxed)); }
 
 private:
     friend class CategoryManager;
 
     void setLevels(const ThresholdLevels& levels);
+    void setRules(const RuleSet& rules);
+    void updateHolders();
     void link(CategoryHolder* holder);
     void unlinkHolders();
 
+    const CategoryManager& d_manager;
     const std::string d_name;
     std::atomic<ThresholdLevels> d_levels;
+    std::atomic<uint32_t> d_relevantRules{0};
+    std::atomic<int> d_ruleThreshold{0};
     CategoryHolder* d_holders = nullptr;
 };
 
@@ -38,7 +50,7 @@ private:
 class CategoryManager {
 public:
     // With a category named "", which stands in for others when there are as many as there may be.
-    explicit CategoryManager(const ThresholdLevels& defaultLevels);
+    explicit CategoryManager(const LoggerManagerConfiguration& configuration);
     ~CategoryManager();  // unlinks all holders
 
     // The category of this name, made with the default levels where it doesn't exist. A holder that has no category yet
@@ -59,20 +71,34 @@ public:
 
     void setDefaultThresholdLevels(const ThresholdLevels& levels);
     ThresholdLevels defaultThresholdLevels() const;
+    const ThresholdLevels& factoryThresholdLevels() const { return d_configuration.defaults.levels(); }
 
     void setMaxNumCategories(int count);  // 0: any number
     int maxNumCategories() const;
     int numCategories() const;
 
+    // These return 1, or 0 if they have changed nothing.
+    int addRule(const Rule& rule);  // there may be 32
+    int removeRule(const Rule& rule);
+    void removeAllRules();
+    // What they change is a new set: threads that use the one before keep it.
+    std::shared_ptr<const RuleSet> rules() const;
+    bool isCurrent(const std::shared_ptr<const RuleSet>& rules) const { return d_currentRules == rules.get(); }
+
 private:
+    std::string filter(std::string_view name) const;
     Category* find(std::string_view name) const REQUIRES(d_mutex);
     Category* add(std::string_view name, const ThresholdLevels& levels) REQUIRES(d_mutex);
     int setLevels(std::string_view prefix, const ThresholdLevels& levels) REQUIRES(d_mutex);
+    void setRules(const RuleSet& rules) REQUIRES(d_mutex);
 
+    const LoggerManagerConfiguration d_configuration;
     mutable qormt::Mutex d_mutex;
     ThresholdLevels d_defaultLevels GUARDED_BY(d_mutex);
     unsigned d_maxNumCategories GUARDED_BY(d_mutex) = 0;
     std::map<std::string_view, std::unique_ptr<Category>> d_categories GUARDED_BY(d_mutex);  // by their own names
+    std::shared_ptr<const RuleSet> d_rules GUARDED_BY(d_mutex) = std::make_shared<RuleSet>();
+    std::atomic<const RuleSet*> d_currentRules{d_rules.get()};
 };
 
 }  // namespace Tarnwell::qutl

@@ -1,5 +1,7 @@
 #include "qutl_log.h"
 
+#include <algorithm>
+#include <cstdarg>
 #include <cstdio>
 #include <locale>
 
@@ -46,21 +48,33 @@ void Log::logMessage(const Category* category, int severity, std::shared_ptr<Rec
     writeToStandardError(*record);
 }
 
-LogStream::LogStream(const Category* category, const char* fileName, int lineNumber, int severity)
-    : d_category(category),
-      d_severity(severity),
-      d_record(Log::getRecord(category, fileName, lineNumber)),
-      d_buffer(&d_record->message),
-      d_stream(&d_buffer) {
-    // The host's locale might group digits. Most often it is the classic one, and setting it again costs time.
-    if (d_stream.getloc() != std::locale::classic()) d_stream.imbue(std::locale::classic());
-}
+Statement::Statement(const Category* category, const char* fileName, int lineNumber, int severity)
+    : d_category(category), d_severity(severity), d_record(Log::getRecord(category, fileName, lineNumber)) {}
 
-LogStream::~LogStream() {
+Statement::~Statement() {
     try {
         Log::logMessage(d_category, d_severity, std::move(d_record));
     } catch (...) {  // out of memory: this record is lost, the process goes on
     }
+}
+
+LogStream::LogStream(const Category* category, const char* fileName, int lineNumber, int severity)
+    : Statement(category, fileName, lineNumber, severity), d_buffer(&message()), d_stream(&d_buffer) {
+    // The host's locale might group digits. Most often it is the classic one, and setting it again costs time.
+    if (d_stream.getloc() != std::locale::classic()) d_stream.imbue(std::locale::classic());
+}
+
+int LogFormatter::format(const char* format, ...) {
+    const LoggerManager* const manager = LoggerManager::singleton();
+    const LoggerManagerDefaults defaults = manager ? manager->configuration().defaults : LoggerManagerDefaults();
+    const int room = defaults.loggerBufferSize() - 1;
+    message().resize(size_t(room));
+    va_list arguments;
+    va_start(arguments, format);
+    const int length = std::vsnprintf(message().data(), size_t(room) + 1, format, arguments);
+    va_end(arguments);
+    message().resize(size_t(std::clamp(length, 0, room)));
+    return length <= room ? length : -1;
 }
 
 }  // namespace Tarnwell::qutl

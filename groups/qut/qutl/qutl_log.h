@@ -41,22 +41,41 @@ struct Log {
     static void logMessage(const Category* category, int severity, std::shared_ptr<Record> record);
 };
 
-// A statement while it is composed; the record is published at its end.
-class LogStream {
+// A record while it is composed; it is published at its end.
+class Statement {
 public:
-    LogStream(const Category* category, const char* fileName, int lineNumber, int severity);
-    ~LogStream();
-    LogStream(const LogStream&) = delete;
-    LogStream& operator=(const LogStream&) = delete;
+    Statement(const Category* category, const char* fileName, int lineNumber, int severity);
+    ~Statement();
+    Statement(const Statement&) = delete;
+    Statement& operator=(const Statement&) = delete;
 
-    std::ostream& stream() { return d_stream; }
+protected:
+    std::string& message() { return d_record->message; }
 
 private:
     const Category* d_category;
     int d_severity;
     std::shared_ptr<Record> d_record;
+};
+
+class LogStream : public Statement {
+public:
+    LogStream(const Category* category, const char* fileName, int lineNumber, int severity);
+
+    std::ostream& stream() { return d_stream; }
+
+private:
     MessageStreamBuf d_buffer;
     std::ostream d_stream;
+};
+
+// In the manner of printf.
+class LogFormatter : public Statement {
+public:
+    using Statement::Statement;
+
+    // The length of the text, or -1 if it had to be cut.
+    int format(const char* format, ...) __attribute__((format(printf, 2, 3)));
 };
 
 // The category of a scope.

@@ -39,3 +39,15 @@ TEST(LogStatement, leavesAnElseToItsOwner) {
         other = true;
     EXPECT_TRUE(other);
 }
+
+TEST(LogFormatter, cutsTextsThatAreTooLong) {
+    const std::string longest(8191, 'x');
+    const auto print = [&](const std::string& text, int expected) {
+        return standardErrorOf([&] {
+            EXPECT_EQ(Tarnwell::qutl::LogFormatter(nullptr, "file", 1, 64).format("%s", text.c_str()), expected);
+        });
+    };
+    EXPECT_THAT(print("short", 5), testing::EndsWith("UNINITIALIZED_LOGGER_MANAGER short\n"));
+    EXPECT_THAT(print(longest, 8191), testing::EndsWith(" " + longest + "\n"));
+    EXPECT_THAT(print(longest + "y", -1), testing::EndsWith(" " + longest + "\n"));
+}

@@ -9,16 +9,20 @@ namespace {
 constinit qormt::Mutex s_mutex;               // of the singleton's beginning and end
 qors::Log::MessageHandler s_previousHandler;  // while there is a singleton
 
+// Ends with its thread. Ids are never used twice, so that it can't lead to another's logger.
+thread_local LoggerManager::LoggerId t_loggerId = LoggerManager::DEFAULT_LOGGER;
+
 }  // namespace
 
 constinit std::atomic<LoggerManager*> LoggerManager::s_singleton{nullptr};
 
-LoggerManager& LoggerManager::initSingleton(std::shared_ptr<Observer> observer, const ThresholdLevels& defaultLevels) {
+LoggerManager& LoggerManager::initSingleton(std::shared_ptr<Observer> observer,
+                                            const LoggerManagerConfiguration& configuration) {
     qormt::LockGuard guard(s_mutex);
     LoggerManager* manager = singleton();
     const bool isNew = !manager;
     if (isNew) {
-        manager = new LoggerManager(defaultLevels);
+        manager = new LoggerManager(configuration);
         s_singleton.store(manager, std::memory_order_release);
         s_previousHandler = qors::Log::logMessageHandler();
         qors::Log::setLogMessageHandler(&lowLevelLogHandler);
@@ -42,8 +46,48 @@ void LoggerManager::shutDownSingleton() {
     delete manager;
 }
 
-LoggerManager::LoggerManager(const ThresholdLevels& defaultLevels)
-    : d_observers(std::make_shared<BroadcastObserver>()), d_categories(defaultLevels), d_logger(d_observers) {}
+LoggerManager::LoggerManager(const LoggerManagerConfiguration& configuration)
+    : d_configuration(configuration),
+      d_observers(std::make_shared<BroadcastObserver>()),
+      d_categories(configuration),
+      d_defaultLogger(makeLogger(d_observers)) {}
+
+Logger& LoggerManager::getLogger() {
+    if (t_loggerId == DEFAULT_LOGGER) return *d_defaultLogger;
+    const qormt::LockGuard guard(d_mutex);
+    const auto found = d_loggers.find(t_loggerId);
+    return found == d_loggers.end() ? *d_defaultLogger : *found->second;
+}
+
+LoggerManager::LoggerId LoggerManager::allocateLogger(std::shared_ptr<Observer> observer) {
+    static constinit std::atomic<LoggerId> lastId{DEFAULT_LOGGER};
+    const LoggerId id = ++lastId;
+    std::shared_ptr<Logger> logger = makeLogger(observer ? std::move(observer) : d_observers);
+    const qormt::LockGuard guard(d_mutex);
+    d_loggers.emplace(id, std::move(logger));
+    return id;
+}
+
+void LoggerManager::deallocateLogger(LoggerId id) {
+    qormt::LockGuard guard(d_mutex);
+    const auto removed = d_loggers.extract(id);
+    guard.unlock();
+}
+
+void LoggerManager::setLogger(LoggerId id) { t_loggerId = id; }
+
+void LoggerManager::publishAllLoggers(Transmission::Cause cause) {
+    std::vector<std::shared_ptr<Logger>> loggers{d_defaultLogger};
+    qormt::LockGuard guard(d_mutex);
+    for (const auto& [id, logger] : d_loggers) loggers.push_back(logger);
+    guard.unlock();
+    for (const auto& logger : loggers) logger->publishAll(cause);
+}
+
+std::shared_ptr<Logger> LoggerManager::makeLogger(std::shared_ptr<Observer> observer) {
+    return std::make_shared<Logger>(std::move(observer), d_configuration,
+                                    [this] { publishAllLoggers(Transmission::TRIGGER_ALL); });
+}
 
 // A failed assertion reports here before it ends the process. It must neither wait for a lock that its own thread holds
 // nor go unseen.

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "qors_log.h"
+#include "qutl_loggingadmin.h"
 #include "qutl_testobserver.h"
 
 using namespace Tarnwell;
@@ -18,6 +19,12 @@ namespace {
 ZRK_LOG_CATEGORY("test.scope");
 
 constexpr ThresholdLevels passLevel(Severity::Level level) { return {.pass = uint8_t(level)}; }
+
+LoggerManagerConfiguration withLevels(const ThresholdLevels& levels) {
+    LoggerManagerConfiguration configuration;
+    configuration.defaults.setLevels(levels);
+    return configuration;
+}
 
 }  // namespace
 
@@ -90,7 +97,7 @@ TEST(BroadcastObserver, knowsItsObserversByName) {
 }
 
 TEST(CategoryManager, findsCategoriesByNamePrefixAndParent) {
-    CategoryManager categories(passLevel(Severity::ERROR));
+    CategoryManager categories(withLevels(passLevel(Severity::ERROR)));
     ASSERT_TRUE(categories.addCategory("a", passLevel(Severity::WARN)));
     ASSERT_TRUE(categories.addCategory("a.b", passLevel(Severity::INFO)));
     EXPECT_FALSE(categories.addCategory("a.b", {}));
@@ -106,7 +113,7 @@ TEST(CategoryManager, findsCategoriesByNamePrefixAndParent) {
 
 TEST(CategoryManager, givesTheDefaultCategoryAtItsLimit) {
     CategoryHolder holder;
-    CategoryManager categories({});
+    CategoryManager categories(withLevels({}));
     categories.setMaxNumCategories(2);
     EXPECT_EQ(categories.setCategory("a").name(), "a");
     EXPECT_EQ(categories.setCategory("b", &holder).name(), "");
@@ -119,7 +126,7 @@ TEST(CategoryManager, givesTheDefaultCategoryAtItsLimit) {
 TEST(CategoryManager, losesNoChangeOfLevels) {
     constexpr int numThreads = 8, numNames = 10'000 / numThreads;
     std::vector<CategoryHolder> holders(numThreads * numNames);
-    CategoryManager categories({});
+    CategoryManager categories(withLevels({}));
     std::vector<std::thread> threads;
     for (int thread = 0; thread < numThreads; ++thread) {
         threads.emplace_back([&, thread] {
@@ -139,4 +146,28 @@ TEST(CategoryManager, losesNoChangeOfLevels) {
         EXPECT_EQ(holder.threshold, last);
         EXPECT_EQ(holder.category.load()->threshold(), last);
     }
+}
+
+TEST_F(LoggerManagerTest, isAdministeredByNumbers) {
+    EXPECT_EQ(LoggingAdmin::addCategory("a", 0, 256, 0, 0), 1);
+    EXPECT_EQ(LoggingAdmin::addCategory("a", 1, 2, 3, 4), 0);
+    EXPECT_EQ(LoggingAdmin::addCategory("a", 1, 2, 3, 4), 1);
+    EXPECT_EQ(LoggingAdmin::recordLevel("a"), 1);
+    EXPECT_EQ(LoggingAdmin::passLevel("a"), 2);
+    EXPECT_EQ(LoggingAdmin::triggerLevel("a"), 3);
+    EXPECT_EQ(LoggingAdmin::triggerAllLevel("a"), 4);
+    EXPECT_EQ(LoggingAdmin::passLevel("b"), -1);
+
+    EXPECT_EQ(LoggingAdmin::setThresholdLevels("*", 0, -1, 0, 0), -1);
+    EXPECT_EQ(LoggingAdmin::setThresholdLevels("a*", 0, 96, 0, 0), 1);
+    EXPECT_EQ(LoggingAdmin::setAllThresholdLevels(0, 0, 0, 256), -1);
+    EXPECT_EQ(LoggingAdmin::defaultPassThresholdLevel(), int{Severity::ERROR});
+    EXPECT_EQ(LoggingAdmin::setAllThresholdLevels(5, 6, 7, 8), 0);
+    EXPECT_EQ(LoggingAdmin::passLevel("a"), 6);
+    EXPECT_EQ(LoggingAdmin::defaultTriggerAllThresholdLevel(), 8);
+    LoggingAdmin::resetDefaultThresholdLevels();
+    EXPECT_EQ(LoggingAdmin::defaultPassThresholdLevel(), int{Severity::ERROR});
+
+    LoggingAdmin::setMaxNumCategories(LoggingAdmin::numCategories());
+    EXPECT_EQ(LoggingAdmin::addCategory("b", 0, 0, 0, 0), 1);
 }

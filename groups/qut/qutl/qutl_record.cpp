@@ -36,6 +36,11 @@ qent::Datetime Record::datetime() const {
     return qent::Datetime(qent::EpochUtil::epoch()).addMicroseconds(timestamp.time_since_epoch().count());
 }
 
+size_t Record::memorySize() const {
+    return sizeof *this + fileName.capacity() + category.capacity() + message.capacity() +
+           userFields.capacity() * sizeof(UserFieldValue);
+}
+
 void Record::clear() {
     constexpr size_t USUAL_LENGTH = 256;
     userFields.clear();

@@ -31,6 +31,7 @@ struct Record {
     void stamp(int recordSeverity);
 
     qent::Datetime datetime() const;  // UTC
+    size_t memorySize() const;
 
     // For its next use: strings of usual lengths keep their memory.
     void clear();

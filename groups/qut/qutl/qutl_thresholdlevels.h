@@ -16,6 +16,11 @@ struct alignas(uint32_t) ThresholdLevels {  // one word, so that it is read and 
     // -1, and no change, unless all are within 0 to 255.
     [[nodiscard]] int setLevels(int recordLevel, int passLevel, int triggerLevel, int triggerAllLevel);
 
+    void raiseTo(const ThresholdLevels& other) {
+        *this = {std::max(record, other.record), std::max(pass, other.pass), std::max(trigger, other.trigger),
+                 std::max(triggerAll, other.triggerAll)};
+    }
+
     constexpr int maxLevel() const { return std::max({record, pass, trigger, triggerAll}); }
 
     std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const;

@@ -1,0 +1,34 @@
+// What the calling thread is doing, and which rules hold because of it.
+#pragma once
+
+#include <memory>
+
+#include "qutl_category.h"
+
+namespace Tarnwell::qutl {
+
+class AttributeContext {
+public:
+    static AttributeContext& getContext();  // the calling thread's, which ends with it
+
+    // The levels that the category has for the calling thread: its own, raised by the rules that hold.
+    static ThresholdLevels determineThresholdLevels(const Category& category) {
+        return category.relevantRules() == 0 ? category.levels() : getContext().raisedLevels(category);
+    }
+
+    // The container must not change until it is removed.
+    using Position = AttributeContainerList::const_iterator;
+    Position pushFront(const AttributeContainer* container);
+    void remove(Position position);
+
+private:
+    ThresholdLevels raisedLevels(const Category& category);
+    void forgetResults() { d_evaluated = d_active = 0; }
+
+    AttributeContainerList d_containers;
+    std::shared_ptr<const RuleSet> d_rules;  // that the masks speak of
+    uint32_t d_evaluated = 0;
+    uint32_t d_active = 0;
+};
+
+}  // namespace Tarnwell::qutl

@@ -1,0 +1,35 @@
+// Keeps the last records, as many as fit into its size.
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <vector>
+
+#include "qorma_stdallocator.h"
+#include "qormt_mutex.h"
+#include "qutl_countingallocator.h"
+#include "qutl_record.h"
+
+namespace Tarnwell::qutl {
+
+class FixedSizeRecordBuffer {
+public:
+    explicit FixedSizeRecordBuffer(int maxTotalSize) : d_maxTotalSize(size_t(maxTotalSize)) {}
+
+    // The oldest make room for the new one. -1 if it is too large for that.
+    int pushBack(const std::shared_ptr<const Record>& record);
+    std::vector<std::shared_ptr<const Record>> takeAll();  // the oldest first
+    int length() const;
+
+private:
+    size_t totalSize() const REQUIRES(d_mutex) { return d_numRecordBytes + d_allocator.numBytesTotal(); }
+
+    const size_t d_maxTotalSize;
+    mutable qormt::Mutex d_mutex;
+    size_t d_numRecordBytes GUARDED_BY(d_mutex) = 0;
+    CountingAllocator d_allocator GUARDED_BY(d_mutex);  // the queue's own memory counts, too
+    std::deque<std::shared_ptr<const Record>, qorma::StdAllocator<std::shared_ptr<const Record>>> d_records
+        GUARDED_BY(d_mutex){&d_allocator};
+};
+
+}  // namespace Tarnwell::qutl

@@ -1,0 +1,64 @@
+#include "qutl_rule.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "qutl_attributecontext.h"
+#include "qutl_severity.h"
+
+using namespace Tarnwell::qutl;
+
+TEST(PatternUtil, matchesNamesAndTheirBeginnings) {
+    const std::tuple<const char*, const char*, bool, bool> cases[] = {
+        {"", "*", true, true},          {"abc", "*", true, true},     {"", "", true, true},
+        {"a", "", false, true},         {"abc", "abc*", true, true},  {"abcd", "abc*", true, true},
+        {"ab", "abc*", false, true},    {"a*", "a\\*", true, true},   {"ab", "a\\*", false, true},
+        {"a\\b", "a\\\\b", true, true}, {"axb", "a*b", false, false}, {"a", "a\\", false, false},
+        {"ab", "a\\b", false, false},
+    };
+    for (const auto& [name, pattern, isMatch, isValid] : cases) {
+        EXPECT_EQ(PatternUtil::isMatch(name, pattern), isMatch) << name << ' ' << pattern;
+        EXPECT_EQ(PatternUtil::isValidPattern(pattern), isValid) << pattern;
+    }
+}
+
+TEST(RuleSet, holdsEachRuleOnce) {
+    const auto named = [](std::string pattern) { return Rule{std::move(pattern), {}, {}}; };
+    RuleSet rules;
+    for (int i = 0; i < RuleSet::maxNumRules; ++i) EXPECT_GE(rules.addRule(named(std::to_string(i))), 0);
+    EXPECT_EQ(rules.addRule(named("x")), -2);
+    EXPECT_EQ(rules.addRule(named("5")), -1);
+    const int id = rules.ruleId(named("5"));
+    EXPECT_EQ(rules.removeRule(named("5")), 1);
+    EXPECT_EQ(rules.removeRule(named("5")), 0);
+    EXPECT_EQ(rules.addRule(named("x")), id);
+}
+
+TEST(Rule, raisesLevelsWhereItsPredicatesHold) {
+    CategoryHolder holder;
+    LoggerManagerConfiguration configuration;
+    CategoryManager categories(configuration);
+    const Category& category = categories.setCategory("abc", &holder);
+    const auto levels = [&] { return AttributeContext::determineThresholdLevels(category); };
+    const ThresholdLevels own{0, Severity::ERROR, 0, 0}, raised{0, Severity::ERROR, 0, Severity::TRACE};
+    const Rule rule{"ab*", {0, 0, 0, Severity::TRACE}, {Attribute{"user", 7}}};
+    EXPECT_EQ(categories.addRule(rule), 1);
+    EXPECT_EQ(categories.addRule(rule), 0);
+    EXPECT_EQ(holder.threshold, int{Severity::TRACE});
+    EXPECT_EQ(levels(), own);
+
+    DefaultAttributeContainer container;
+    container.attributes.insert({"user", 7});
+    const auto position = AttributeContext::getContext().pushFront(&container);
+    EXPECT_EQ(levels(), raised);
+    std::thread([&] { EXPECT_EQ(levels(), own); }).join();
+    categories.removeAllRules();
+    EXPECT_EQ(levels(), own);
+    EXPECT_EQ(holder.threshold, int{Severity::ERROR});
+    EXPECT_EQ(categories.addRule(rule), 1);
+    EXPECT_EQ(levels(), raised);
+    AttributeContext::getContext().remove(position);
+    EXPECT_EQ(levels(), own);
+    EXPECT_EQ(categories.removeRule(rule), 1);
+}
