@@ -1,6 +1,9 @@
 #include "qavso_defaulteventmanager.h"
 
 #include <gtest/gtest.h>
+#include <sys/time.h>
+
+#include <csignal>
 
 #include "qavso_socketimputil.h"
 #include "qors_systemtime.h"
@@ -94,6 +97,17 @@ TYPED_TEST(EventManagers, waitUntilADeadline) {
     EXPECT_GE(qors::SystemTime::nowMonotonicClock(), deadline);
     EXPECT_EQ(SocketImpUtil::write(this->d_pair.ends[1], "x", 1), 1);
     EXPECT_EQ(this->d_manager.dispatch(qors::TimeInterval(INT64_MAX, 0)), 1);
+}
+
+TYPED_TEST(EventManagers, endOnSignalsOnlyWhereAsked) {
+    EXPECT_EQ(this->d_manager.registerSocketEvent(this->d_pair.ends[0], READ, this->note("read ")), 0);
+    const auto previous = std::signal(SIGALRM, [](int) {});
+    const itimerval everyMillisecond{{0, 1000}, {0, 1000}}, never{};
+    setitimer(ITIMER_REAL, &everyMillisecond, nullptr);
+    EXPECT_EQ(this->d_manager.dispatch(EventManager::ENDS_ON_SIGNAL), -1);
+    EXPECT_EQ(this->d_manager.dispatch(qors::SystemTime::nowMonotonicClock() + qors::TimeInterval(0, 5'000'000)), 0);
+    setitimer(ITIMER_REAL, &never, nullptr);
+    std::signal(SIGALRM, previous);
 }
 
 }  // namespace
