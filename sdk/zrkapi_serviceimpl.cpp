@@ -1,6 +1,7 @@
 #include "zrkapi_serviceimpl.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "qorim_printer.h"
 #include "zrkapi_export.h"
@@ -9,20 +10,78 @@
 
 namespace Tarnwell {
 
-SchemaFieldDefImpl* ServiceImplOperation::response(size_t index) const {
-    const SchemaTypeDefImpl& type = *responses->type;
-    const int position = type.findPosition(responseNames[index]);
-    return position < 0 ? nullptr : type.elements()[position].get();
+const std::string* ServiceImplEventDefinition::findProperty(std::string_view name) const {
+    const auto found = properties.find(name);
+    return found == properties.end() ? nullptr : &found->second;
+}
+
+ServiceImplOperation* ServiceImpl::addOperation(std::string operationName, int serviceId) {
+    if (findOperation(operationName)) return nullptr;
+    ServiceImplOperation* const added = d_operations.emplace_back(std::make_unique<ServiceImplOperation>()).get();
+    added->name = std::move(operationName);
+    added->description = description;
+    added->serviceId = serviceId ? serviceId : defaultServiceId;
+    d_operationsByName.emplace(added->name, added);
+    return added;
 }
 
 ServiceImplOperation* ServiceImpl::findOperation(std::string_view operationName) const {
-    const auto found = std::ranges::find_if(operations, [&](const auto& one) { return one->name == operationName; });
-    return found == operations.end() ? nullptr : found->get();
+    const auto found = d_operationsByName.find(operationName);
+    return found == d_operationsByName.end() ? nullptr : found->second;
 }
 
-SchemaFieldDefImpl* ServiceImpl::findEvent(Name eventName) const {
-    const auto found = std::ranges::find_if(events, [&](const auto& one) { return one->name == eventName; });
-    return found == events.end() ? nullptr : found->get();
+int ServiceImpl::addEventDefinition(ServiceImplEventDefinition event) {
+    if (d_eventsByName.contains(event.element->name)) return 1;
+    auto added = std::make_unique<ServiceImplEventDefinition>(std::move(event));
+    for (size_t i = 0; i < added->eventIds.size(); ++i) {
+        if (d_eventsById.try_emplace(added->eventIds[i], added.get()).second) continue;
+        while (i > 0) d_eventsById.erase(added->eventIds[--i]);
+        return 2;
+    }
+    d_eventsByName.emplace(added->element->name, added.get());
+    d_events.push_back(std::move(added));
+    return 0;
+}
+
+const ServiceImplEventDefinition* ServiceImpl::findEventDefinition(Name eventName) const {
+    const auto found = d_eventsByName.find(eventName);
+    return found == d_eventsByName.end() ? nullptr : found->second;
+}
+
+const ServiceImplEventDefinition* ServiceImpl::findEventDefinition(int64_t eventId) const {
+    const auto found = d_eventsById.find(eventId);
+    return found == d_eventsById.end() ? nullptr : found->second;
+}
+
+std::vector<int> ServiceImpl::getOperationServiceIds() const {
+    std::vector<int> ids;
+    std::unordered_set<int> known;
+    for (const auto& operation : d_operations) {
+        if (known.insert(operation->serviceId).second) ids.push_back(operation->serviceId);
+    }
+    return ids;
+}
+
+void ServiceImpl::appendServiceIds(std::vector<int>* ids) const {
+    if (isRegisteredForPublishing) return;
+    ids->push_back(defaultServiceId);
+    if (subscriberResolutionServiceId) ids->push_back(*subscriberResolutionServiceId);
+}
+
+bool ServiceImpl::requiresResolution() const {
+    return subscriberResolutionServiceId || !resolutionServiceName || !resolutionServiceName.string().empty();
+}
+
+ServiceImpl::Registration ServiceImpl::registration() const {
+    qormt::LockGuard guard(d_mutex);
+    return d_registration;
+}
+
+void ServiceImpl::setRegistration(Registration registration) {
+    {
+        qormt::LockGuard guard(d_mutex);
+        std::swap(d_registration, registration);
+    }
 }
 
 void ServiceImpl::print(std::ostream& stream, int level, int spacesPerLevel) const {
@@ -37,23 +96,23 @@ void ServiceImpl::print(std::ostream& stream, int level, int spacesPerLevel) con
     };
 
     line(0) << "Service " << name.string() << '\n';
-    if (!operations.empty()) line(1) << "Operations = {\n";
-    for (const auto& operation : operations) {
+    if (!d_operations.empty()) line(1) << "Operations = {\n";
+    for (const auto& operation : d_operations) {
         line(2) << "OPERATION " << operation->name << " = {\n";
         line(3) << "Request = {\n";
-        printElement(*operation->request, 4);
+        printElement(*operation->requestDefinition, 4);
         line(3) << "} // End Request\n";
-        if (operation->numResponses()) {
+        if (!operation->responseDefinitions.empty()) {
             line(3) << "Responses = {\n";
-            for (size_t i = 0; i < operation->numResponses(); ++i) printElement(*operation->response(i), 4);
+            for (const auto* response : operation->responseDefinitions) printElement(*response, 4);
             line(3) << "} // End Responses\n";
         }
         line(2) << "} // End OPERATION\n";
     }
-    if (!operations.empty()) line(1) << "} // End Operations\n";
-    if (!events.empty()) line(1) << "Events = {\n";
-    for (const auto& event : events) printElement(*event, 2);
-    if (!events.empty()) line(1) << "} // End Events\n";
+    if (!d_operations.empty()) line(1) << "} // End Operations\n";
+    if (!d_events.empty()) line(1) << "Events = {\n";
+    for (const auto& event : d_events) printElement(*event->element, 2);
+    if (!d_events.empty()) line(1) << "} // End Events\n";
     line(0) << "} // End Service\n";
 }
 
@@ -105,7 +164,7 @@ size_t zrkapi_Service_numOperations(zrkapi_Service* service) { return get(servic
 
 int zrkapi_Service_getOperationAt(zrkapi_Service* service, zrkapi_Operation** operation, size_t index) {
     if (int rc = nonNull({{service, "Null handle"}, {operation, "Null operation pointer"}})) return rc;
-    const auto& operations = impl(service).operations;
+    const auto& operations = impl(service).operations();
     if (index >= operations.size()) return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE, "Invalid operation index");
     *operation = operations[index].get();
     return 0;
@@ -122,16 +181,18 @@ int zrkapi_Service_getOperation(zrkapi_Service* service, zrkapi_Operation** oper
     return 0;
 }
 
-int zrkapi_Service_numEventDefinitions(zrkapi_Service* service) { return get(service, &ServiceImpl::numEvents); }
+int zrkapi_Service_numEventDefinitions(zrkapi_Service* service) {
+    return get(service, &ServiceImpl::numEventDefinitions);
+}
 
 int zrkapi_Service_getEventDefinitionAt(zrkapi_Service* service, zrkapi_SchemaElementDefinition** definition,
                                         size_t index) {
     if (int rc = nonNull({{service, "Null handle"}, {definition, "Null definition pointer"}})) return rc;
-    const auto& events = impl(service).events;
+    const auto& events = impl(service).eventDefinitions();
     if (index >= events.size()) {
         return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE, "Max num of events is %d", int(events.size()));
     }
-    *definition = events[index].get();
+    *definition = events[index]->element.get();
     return 0;
 }
 
@@ -141,12 +202,13 @@ int zrkapi_Service_getEventDefinition(zrkapi_Service* service, zrkapi_SchemaElem
     const char* const wanted = name ? zrkapi_Name_string(name) : nameString;
     if (int rc = nonNull({{wanted, "Either event nameString or name should be provided"}})) return rc;
     return exported([&] {
-        SchemaFieldDefImpl* const found = impl(service).findEvent(Name::findName(nameString, name));
+        const ServiceImplEventDefinition* const found =
+            impl(service).findEventDefinition(Name::findName(nameString, name));
         if (!found) {
             return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "Event definition '%s' was not found on service '%s.'", wanted,
                         nameOf(service));
         }
-        *definition = found;
+        *definition = found->element.get();
         return 0;
     });
 }
@@ -200,10 +262,8 @@ int zrkapi_Service_createResponseEvent(zrkapi_Service* service, const zrkapi_Cor
 int zrkapi_Service_print(zrkapi_Service* service, zrkapi_StreamWriter writer, void* stream, int level,
                          int spacesPerLevel) {
     if (int rc = nonNull({{service, "Null handle"}})) return rc;
-    for (const auto& operation : impl(service).operations) {
-        for (size_t i = 0; i < operation->numResponses(); ++i) {
-            if (!operation->response(i)) return responseNotFound();
-        }
+    for (const auto& operation : impl(service).operations()) {
+        if (std::ranges::count(operation->responseDefinitions, nullptr) > 0) return responseNotFound();
     }
     return printTo(writer, stream, [&](std::ostream& text) { impl(service).print(text, level, spacesPerLevel); });
 }
@@ -216,7 +276,7 @@ const char* zrkapi_Operation_description(zrkapi_Operation* operation) {
 
 int zrkapi_Operation_requestDefinition(zrkapi_Operation* operation, zrkapi_SchemaElementDefinition** definition) {
     if (int rc = nonNull({{operation, "Null operation"}, {definition, "Null definition pointer"}})) return rc;
-    *definition = static_cast<ServiceImplOperation*>(operation)->request.get();
+    *definition = static_cast<ServiceImplOperation*>(operation)->requestDefinition;
     return 0;
 }
 
@@ -227,8 +287,8 @@ size_t zrkapi_Operation_numResponseDefinitions(zrkapi_Operation* operation) {
 int zrkapi_Operation_responseDefinition(zrkapi_Operation* operation, zrkapi_SchemaElementDefinition** definition,
                                         size_t index) {
     if (int rc = nonNull({{operation, "Null operation"}, {definition, "Null definition pointer"}})) return rc;
-    const ServiceImplOperation& from = *static_cast<ServiceImplOperation*>(operation);
-    if (index >= from.numResponses()) return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE, "Invalid operation index");
-    *definition = from.response(index);
+    const auto& responses = static_cast<ServiceImplOperation*>(operation)->responseDefinitions;
+    if (index >= responses.size()) return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE, "Invalid operation index");
+    *definition = responses[index];
     return *definition ? 0 : responseNotFound();
 }

@@ -1,51 +1,137 @@
-// A service as its schema describes it: its operations, for requests, and its events. It doesn't change once it is
-// loaded, so any thread may read it.
+// A service as the library knows it: what an application opens or registers, what its requests name, and what the
+// messages of the service are read by. DictionaryUtil makes services from their definitions.
 #pragma once
 
+#include <array>
 #include <atomic>
+#include <map>
+#include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
+#include "apism_versionnumber.h"
+#include "qormt_mutex.h"
+#include "zrkapi_datadictionaryimpl.h"
 #include "zrkapi_handles.h"
-#include "zrkapi_schemadefimpl.h"
+#include "zrkapi_securelogger.h"
+#include "zrkapi_serviceregistrationoptionsimpl.h"
+#include "zrkapi_userhandleimpl.h"
 
 struct zrkapi_Operation {};
 
 namespace Tarnwell {
 
-struct ServiceImplOperation : zrkapi_Operation {
-    // The possible responses are alternatives of one type.
-    size_t numResponses() const { return responseNames.size(); }
-    SchemaFieldDefImpl* response(size_t index) const;  // null when the type has no such alternative
+class AdminServiceHolder;
 
+// A kind of request, with the responses to it.
+struct ServiceImplOperation : zrkapi_Operation {
     std::string name;
-    std::string description;
-    std::shared_ptr<SchemaFieldDefImpl> request;
-    std::shared_ptr<SchemaFieldDefImpl> responses;
-    std::vector<Name> responseNames;
+    std::string description;  // that of the service
+    int serviceId = 0;
+    int timeout = 0;
     bool isAuthorization = false;
+
+    // What a request is built on: the selection of the request element's type where the service names one, else the
+    // request element itself.
+    SchemaFieldDefImpl* requestDefinition = nullptr;
+    std::unique_ptr<SchemaFieldDefImpl> requestElement;
+    Name requestSelection;
+
+    std::unique_ptr<SchemaFieldDefImpl> responseElement;   // null when there is no response
+    std::vector<SchemaFieldDefImpl*> responseDefinitions;  // selections of the response element's type
+
+    // A request with more values of this element than that travels as several ones.
+    Name pivotElementName;
+    int maxPivotElementsPerRequest = 0;
+
+    size_t numResponses() const { return responseDefinitions.size(); }
+};
+
+// A kind of message that the service sends to subscribers.
+struct ServiceImplEventDefinition {
+    std::unique_ptr<SchemaFieldDefImpl> element;
+    std::map<std::string, std::string, std::less<>> properties;
+    std::vector<int64_t> eventIds;
+
+    const std::string* findProperty(std::string_view name) const;  // null when there is none
 };
 
 class ServiceImpl : public zrkapi_Service {
 public:
+    enum PublisherKind { PUBLISHER, REQUEST_RESPONSE_CONTRIBUTION, PUB_SUB_CONTRIBUTION };
+
+    static constexpr int64_t RECAP_EVENT_ID = 9999;
+    static constexpr int64_t FORCED_RECAP_EVENT_ID = 10000;
+
     explicit ServiceImpl(Name name) : name(name) {}
 
-    size_t numOperations() const { return operations.size(); }
-    int numEvents() const { return int(events.size()); }
+    // Null when there is one of that name. The service id 0 stands for the service's default.
+    ServiceImplOperation* addOperation(std::string name, int serviceId);
+    ServiceImplOperation* findOperation(std::string_view name) const;
+    const std::vector<std::unique_ptr<ServiceImplOperation>>& operations() const { return d_operations; }
+    size_t numOperations() const { return d_operations.size(); }
 
-    // Null when there is none of that name.
-    ServiceImplOperation* findOperation(std::string_view operationName) const;
-    SchemaFieldDefImpl* findEvent(Name eventName) const;
+    // 0; 1 when there is an event of that name; 2 when one has one of its ids.
+    [[nodiscard]] int addEventDefinition(ServiceImplEventDefinition event);
+    const ServiceImplEventDefinition* findEventDefinition(Name name) const;
+    const ServiceImplEventDefinition* findEventDefinition(int64_t eventId) const;
+    const std::vector<std::unique_ptr<ServiceImplEventDefinition>>& eventDefinitions() const { return d_events; }
+    int numEventDefinitions() const { return int(d_events.size()); }
+
+    // The distinct service ids of the operations, in their order.
+    std::vector<int> getOperationServiceIds() const;
+    // The ids that subscribers reach an opened service by; none for a registered one.
+    void appendServiceIds(std::vector<int>* ids) const;
+    bool ownsServiceId(int id) const { return id == defaultServiceId || id == subscriberResolutionServiceId; }
+
+    // Whether topics of the service are resolved before they are subscribed to.
+    bool requiresResolution() const;
 
     void print(std::ostream& stream, int level, int spacesPerLevel) const;
 
-    const Name name;
+    // What the service's definition says. It doesn't change once the service is built.
+    const Name name;  // in lower case
     std::string description;
-    Name authorizationServiceName;
-    std::vector<std::shared_ptr<ServiceImplOperation>> operations;  // in the order of the schema, like the events
-    std::vector<std::shared_ptr<SchemaFieldDefImpl>> events;
+    apism::VersionNumber version;
+    Name authorizationServiceName = Name("");
+    Name resolutionServiceName;  // none where the definition doesn't say
+    PublisherKind publisherKind = PUBLISHER;
+    bool publisherSupportsRecap = false;
+    std::string contributionPricingSource;
+
+    int defaultServiceId = 0;
+    std::optional<int> subscriberResolutionServiceId;
+    std::optional<int> publisherResolutionServiceId;
+
+    std::shared_ptr<const DataDictionaryImpl> dictionary;
+    std::shared_ptr<SecureLogger> secureLogger;  // null for most services
+
+    // What the session that holds the service adds before it shares it.
+    std::weak_ptr<AdminServiceHolder> adminServiceHolder;
+    std::optional<int> serviceCatalogId;  // replaces the default service id in requests and permissions
+
+    // What a provider's registration changes while the service is in use.
+    struct Registration {
+        Ref<UserHandleImpl> identity;
+        std::shared_ptr<const ServiceRegistrationOptionsImpl> options =
+            std::make_shared<ServiceRegistrationOptionsImpl>();
+    };
+    Registration registration() const;
+    void setRegistration(Registration registration);
     std::atomic<bool> isRegisteredForPublishing{false};
+
+private:
+    std::vector<std::unique_ptr<ServiceImplOperation>> d_operations;
+    std::unordered_map<std::string_view, ServiceImplOperation*> d_operationsByName;
+    std::vector<std::unique_ptr<ServiceImplEventDefinition>> d_events;
+    std::unordered_map<zrkapi_Name*, ServiceImplEventDefinition*> d_eventsByName;
+    std::unordered_map<int64_t, ServiceImplEventDefinition*> d_eventsById;
+
+    mutable qormt::Mutex d_mutex;
+    Registration d_registration GUARDED_BY(d_mutex);
 };
 
 }  // namespace Tarnwell
