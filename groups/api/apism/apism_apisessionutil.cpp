@@ -22,21 +22,31 @@ int parseLegacy(MessageProlog* prolog, Blob* payload, const Blob& data, int offs
                                                         : MessageUtil::convertFromV0(prolog, payload, data, offset);
 }
 
+// Nearly always a packet lies in one buffer, and is read there.
 int parse(MessageProlog* prolog, Blob* payload, const Blob& data, int offset, int length) {
-    constexpr int SHORT = MessageProlog::SHORT_FORM_LENGTH, UP_TO_LENGTH = SHORT + 2;
-    // Most headers lie in one buffer, and are read there.
-    char room[1024];
-    std::string largeRoom;
-    const char* header = BlobUtil::contiguousRangeOrCopy(room, data, offset, std::min(length, UP_TO_LENGTH), 1);
-    const bool isShort = header[1] & 0x80;
-    if (!isShort && length < UP_TO_LENGTH) return -1;
-    const int headerLength = isShort ? SHORT : 4 * qors::loadBigEndian<uint16_t>(header + SHORT);
-    if (headerLength > length) return -1;
-    if (headerLength > int{sizeof room}) largeRoom.resize(headerLength);
-    header =
-        BlobUtil::contiguousRangeOrCopy(largeRoom.empty() ? room : largeRoom.data(), data, offset, headerLength, 1);
-    if (prolog->load(header, headerLength) != headerLength) return -1;
-    BlobUtil::append(payload, data, offset + headerLength, static_cast<int>(prolog->payloadNumBytes()));
+    const auto [index, start] = BlobUtil::findBufferIndexAndOffset(data, offset);
+    const qenbb::BlobBuffer& buffer = data.buffer(index);
+    const bool isInOneBuffer = length <= buffer.size() - start;
+    std::string copy;
+    const auto read = [&, start = start](int numBytes) {
+        if (isInOneBuffer) return static_cast<const char*>(buffer.data() + start);
+        copy.resize(numBytes);
+        BlobUtil::copy(copy.data(), data, offset, numBytes);
+        return static_cast<const char*>(copy.data());
+    };
+
+    constexpr int SHORT = MessageProlog::SHORT_FORM_LENGTH;
+    const char* const head = read(std::min(length, SHORT + 2));
+    const bool isShort = head[1] & 0x80;
+    if (!isShort && length < SHORT + 2) return -1;
+    const int headerLength = isShort ? SHORT : 4 * qors::loadBigEndian<uint16_t>(head + SHORT);
+    if (headerLength > length || prolog->load(read(headerLength), headerLength) != headerLength) return -1;
+    const auto payloadLength = static_cast<int>(prolog->payloadNumBytes());
+    if (isInOneBuffer && payloadLength > 0) {
+        payload->appendDataBuffer(buffer.slice(start + headerLength, payloadLength));
+    } else {
+        BlobUtil::append(payload, data, offset + headerLength, payloadLength);
+    }
     return 0;
 }
 
