@@ -1,6 +1,7 @@
 #include "zrkapi_ielement.h"
 
 #include "zrkapi_export.h"
+#include "zrkapi_fieldimpl.h"
 #include "zrkapi_print.h"
 
 namespace Tarnwell {
@@ -21,8 +22,8 @@ int checkNotReadOnly(zrkapi_Element* element, const char* whatToSet) {
                 impl(element)->name().string().c_str());
 }
 
-int getWritable(WritableElement** result, zrkapi_Element* element, const char* caller) {
-    *result = dynamic_cast<WritableElement*>(impl(element));
+int getWritable(FieldImpl** result, zrkapi_Element* element, const char* caller) {
+    *result = dynamic_cast<FieldImpl*>(impl(element));
     if (*result) return 0;
     return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "%s called with constant element not set as readonly.", caller);
 }
@@ -34,12 +35,12 @@ int findName(Name* result, const char* nameString, zrkapi_Name* name) {
     return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "Sub-element '%s' does not exist.", nameString);
 }
 
-// Calls read(IElement**) and hands out the element that it finds.
-template <class Read>
+// Calls read(Element**) and hands out the element that it finds.
+template <class Element = IElement, class Read>
 int getElementBy(zrkapi_Element* element, zrkapi_Element** result, Read read) {
     if (int rc = nonNull({{element, "Null element"}, {result, "Null element pointer"}})) return rc;
     return exported([&] {
-        IElement* found = nullptr;
+        Element* found = nullptr;
         if (int rc = read(&found)) return rc;
         *result = found;
         return 0;
@@ -63,7 +64,7 @@ int setValue(zrkapi_Element* element, T value, size_t index) {
     if (int rc = checkElement(element)) return rc;
     if (int rc = checkValue(value)) return rc;
     return exported([&] {
-        WritableElement* writable = nullptr;
+        FieldImpl* writable = nullptr;
         if (int rc = checkNotReadOnly(element, "value")) return rc;
         if (int rc = getWritable(&writable, element, "setValue")) return rc;
         return writable->setValue(makeValue(value), index == SIZE_MAX ? ZRKAPI_ELEMENT_INDEX_END : index);
@@ -75,13 +76,13 @@ int setElement(zrkapi_Element* element, const char* nameString, zrkapi_Name* nam
     if (int rc = checkElement(element)) return rc;
     if (int rc = checkValue(value)) return rc;
     return exported([&] {
-        WritableElement* writable = nullptr;
+        FieldImpl* writable = nullptr;
         Name found;
         if (int rc = checkNames(nameString, name)) return rc;
         if (int rc = checkNotReadOnly(element, "value")) return rc;
         if (int rc = getWritable(&writable, element, "setElement")) return rc;
         if (int rc = findName(&found, nameString, name)) return rc;
-        return writable->setElement(found, makeValue(value));
+        return writable->setElement(found, makeValue(value), true);
     });
 }
 
@@ -138,9 +139,14 @@ int zrkapi_Element_getElement(zrkapi_Element* element, zrkapi_Element** result, 
         if (impl(element)->isReadOnly()) {
             return name ? impl(element)->getElement(out, Name(name)) : impl(element)->getElement(out, nameString);
         }
-        WritableElement* writable = nullptr;
+        FieldImpl *writable = nullptr, *made = nullptr;
         if (int rc = getWritable(&writable, element, "getElement")) return rc;
-        return name ? writable->getOrMakeElement(out, Name(name)) : writable->getOrMakeElement(out, nameString);
+        if (int rc =
+                name ? writable->getOrMakeElement(&made, Name(name)) : writable->getOrMakeElement(&made, nameString)) {
+            return rc;
+        }
+        *out = made;
+        return 0;
     });
 }
 
@@ -304,8 +310,8 @@ int zrkapi_Element_setElementFromField(zrkapi_Element*, const char*, zrkapi_Name
 
 int zrkapi_Element_setChoice(zrkapi_Element* element, zrkapi_Element** result, const char* nameString,
                              zrkapi_Name* name, size_t) {
-    return getElementBy(element, result, [&](IElement** out) {
-        WritableElement* writable = nullptr;
+    return getElementBy<FieldImpl>(element, result, [&](FieldImpl** out) {
+        FieldImpl* writable = nullptr;
         Name found;
         if (int rc = checkNotReadOnly(element, "choice")) return rc;
         if (int rc = checkNames(nameString, name)) return rc;
@@ -316,8 +322,8 @@ int zrkapi_Element_setChoice(zrkapi_Element* element, zrkapi_Element** result, c
 }
 
 int zrkapi_Element_appendElement(zrkapi_Element* element, zrkapi_Element** result) {
-    return getElementBy(element, result, [&](IElement** out) {
-        WritableElement* writable = nullptr;
+    return getElementBy<FieldImpl>(element, result, [&](FieldImpl** out) {
+        FieldImpl* writable = nullptr;
         if (int rc = checkNotReadOnly(element, "append element")) return rc;
         if (int rc = getWritable(&writable, element, "appendElement")) return rc;
         return writable->appendElement(out);

@@ -46,21 +46,4 @@ public:
     virtual void print(std::ostream& stream, int level, int spacesPerLevel) const = 0;
 };
 
-// The elements that applications fill. They can be made read-only, as those of received messages are: then the exported
-// functions refuse to change them.
-class WritableElement : public IElement {
-public:
-    // Makes the element within this one where the schema knows it and it doesn't exist yet.
-    [[nodiscard]] virtual int getOrMakeElement(IElement** result, Name name) = 0;
-    [[nodiscard]] virtual int getOrMakeElement(IElement** result, const char* name) = 0;
-
-    // Converts the value to the element's data type. In an array, the index ZRKAPI_ELEMENT_INDEX_END appends it.
-    [[nodiscard]] virtual int setValue(Value value, size_t index) = 0;
-    // Gets or makes the element of that name, and sets its value.
-    [[nodiscard]] virtual int setElement(Name name, Value value) = 0;
-
-    [[nodiscard]] virtual int setChoice(IElement** result, Name name) = 0;
-    [[nodiscard]] virtual int appendElement(IElement** result) = 0;  // to an array of sequences or choices
-};
-
 }  // namespace Tarnwell

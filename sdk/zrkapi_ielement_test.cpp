@@ -1,4 +1,6 @@
+#include "zrkapi_fieldimpl.h"
 #include "zrkapi_mockelement.h"
+#include "zrkapi_testschema.h"
 #include "zrkapi_testutil.h"
 
 using namespace Tarnwell;
@@ -13,6 +15,26 @@ using testing::VariantWith;
 namespace {
 
 constexpr zrkapi_HighPrecisionDatetime noon{{ZRKAPI_DATETIME_TIME, 12, 0, 0, 0, 0, 0, 0, 0}, 7};
+
+// An element that programs may write: a value for every setter.
+struct Quote {
+    TestSchema schema;
+    SchemaFieldDefImpl definition{
+        {.name = Name("quote"),
+         .type = schema.sequence({
+             {.name = Name("isOpen"), .type = schema.type(ZRKAPI_DATATYPE_BOOL)},
+             {.name = Name("grade"), .type = schema.type(ZRKAPI_DATATYPE_CHAR)},
+             {.name = Name("size"), .type = schema.type(ZRKAPI_DATATYPE_INT32)},
+             {.name = Name("volume"), .type = schema.type(ZRKAPI_DATATYPE_INT64)},
+             {.name = Name("yield"), .type = schema.type(ZRKAPI_DATATYPE_FLOAT32)},
+             {.name = Name("price"), .type = schema.type(ZRKAPI_DATATYPE_FLOAT64)},
+             {.name = Name("text"), .type = schema.type(ZRKAPI_DATATYPE_STRING)},
+             {.name = Name("time"), .type = schema.type(ZRKAPI_DATATYPE_DATETIME)},
+             {.name = Name("side"), .type = schema.enumeration()},
+             {.name = Name("sizes"), .type = schema.type(ZRKAPI_DATATYPE_INT32), .maxValues = unbounded},
+         })}};
+    FieldImpl element{definition};
+};
 
 }  // namespace
 
@@ -60,33 +82,58 @@ TEST(Element, handsOutConvertedValues) {
 }
 
 TEST(Element, takesValuesOfEveryKind) {
-    MockWritableElement element("quote");
-    testing::InSequence sequence;
-    EXPECT_CALL(element, setValue(VariantWith<bool>(true), 0));
-    EXPECT_EQ(zrkapi_Element_setValueBool(&element, 2, 0), 0);
-    EXPECT_CALL(element, setValue(VariantWith<int64_t>(-1), 7));
-    EXPECT_EQ(zrkapi_Element_setValueInt64(&element, -1, 7), 0);
-    EXPECT_CALL(element, setValue(VariantWith<std::string>("text"), ZRKAPI_ELEMENT_INDEX_END));
-    EXPECT_EQ(zrkapi_Element_setValueString(&element, "text", SIZE_MAX), 0);
-    EXPECT_CALL(element, setValue(VariantWith<Name>(Name("BUY")), 0)).WillOnce(Return(5));
-    EXPECT_EQ(zrkapi_Element_setValueFromName(&element, Name("BUY"), 0), 5);
-    EXPECT_CALL(element, setValue(VariantWith<zrkapi_HighPrecisionDatetime>(FieldsAre(_, 0)), 0));
-    EXPECT_EQ(zrkapi_Element_setValueDatetime(&element, &noon.datetime, 0), 0);
-    EXPECT_CALL(element, setElement(Name("a"), VariantWith<zrkapi_HighPrecisionDatetime>(FieldsAre(_, 7))));
-    EXPECT_EQ(zrkapi_Element_setElementHighPrecisionDatetime(&element, "b", Name("a"), &noon), 0);
-    EXPECT_CALL(element, setElement(Name("a"), VariantWith<double>(1.5)));
-    EXPECT_EQ(zrkapi_Element_setElementFloat64(&element, "a", nullptr, 1.5), 0);
+    Quote quote;
+    FieldImpl* const element = &quote.element;
+    EXPECT_EQ(zrkapi_Element_setElementBool(element, "isOpen", nullptr, 2), 0);
+    EXPECT_EQ(zrkapi_Element_setElementChar(element, "grade", nullptr, 'b'), 0);
+    EXPECT_EQ(zrkapi_Element_setElementInt32(element, "size", nullptr, -1), 0);
+    EXPECT_EQ(zrkapi_Element_setElementInt64(element, "volume", nullptr, 1ll << 40), 0);
+    EXPECT_EQ(zrkapi_Element_setElementFloat32(element, "yield", nullptr, 0.5F), 0);
+    EXPECT_EQ(zrkapi_Element_setElementFloat64(element, "text", Name("price"), 1.5), 0);
+    EXPECT_EQ(zrkapi_Element_setElementString(element, "text", nullptr, "old"), 0);
+    EXPECT_EQ(zrkapi_Element_setElementString(element, "text", nullptr, "new"), 0);
+    EXPECT_EQ(zrkapi_Element_setElementHighPrecisionDatetime(element, "time", nullptr, &noon), 0);
+    EXPECT_EQ(zrkapi_Element_setElementFromName(element, "side", nullptr, Name("SELL")), 0);
+    EXPECT_EQ(printed(zrkapi_Element_print, element, 0, -1),
+              "quote = { isOpen = true grade = 'b' size = -1 volume = 1099511627776 yield = 0.500000 price = 1.500000 "
+              "text = \"new\" time = 12:00:00 side = SELL }");
 
-    EXPECT_TRUE(failsWith(zrkapi_Element_setValueString(&element, nullptr, 0), 0x20002, "Null value"));
-    EXPECT_TRUE(failsWith(zrkapi_Element_setValueFromElement(&element, &element, 0), 0x4000C,
+    const auto get = [&](const char* name) {
+        zrkapi_Element* found = nullptr;
+        EXPECT_EQ(zrkapi_Element_getElement(element, &found, name, nullptr), 0);
+        return found;
+    };
+    EXPECT_EQ(zrkapi_Element_setValueBool(get("isOpen"), 0, 0), 0);
+    EXPECT_EQ(zrkapi_Element_setValueChar(get("grade"), 'c', 0), 0);
+    EXPECT_EQ(zrkapi_Element_setValueInt32(get("size"), -2, 0), 0);
+    EXPECT_EQ(zrkapi_Element_setValueInt64(get("volume"), 3, 0), 0);
+    EXPECT_EQ(zrkapi_Element_setValueFloat32(get("yield"), 4, 0), 0);
+    EXPECT_EQ(zrkapi_Element_setValueFloat64(get("price"), 5, 0), 0);
+    EXPECT_EQ(zrkapi_Element_setValueString(get("text"), "newest", 0), 0);
+    zrkapi_HighPrecisionDatetime time{};
+    EXPECT_EQ(zrkapi_Element_getValueAsHighPrecisionDatetime(get("time"), &time, 0), 0);
+    EXPECT_EQ(time.picoseconds, noon.picoseconds);
+    EXPECT_EQ(zrkapi_Element_setValueDatetime(get("time"), &noon.datetime, 0), 0);
+    EXPECT_EQ(zrkapi_Element_getValueAsHighPrecisionDatetime(get("time"), &time, 0), 0);
+    EXPECT_EQ(time.picoseconds, 0u);
+    EXPECT_EQ(zrkapi_Element_setValueFromName(get("side"), Name("BUY"), 0), 0);
+    EXPECT_EQ(zrkapi_Element_setValueInt32(get("sizes"), 6, ZRKAPI_ELEMENT_INDEX_END), 0);
+    EXPECT_EQ(zrkapi_Element_setValueInt32(get("sizes"), 7, SIZE_MAX), 0);
+    EXPECT_EQ(printed(zrkapi_Element_print, element, 0, -1),
+              "quote = { isOpen = false grade = 'c' size = -2 volume = 3 yield = 4.000000 price = 5.000000 "
+              "text = \"newest\" time = 12:00:00 side = BUY sizes[] = { 6 7 } }");
+
+    EXPECT_TRUE(failsWith(zrkapi_Element_setValueString(element, nullptr, 0), 0x20002, "Null value"));
+    EXPECT_TRUE(failsWith(zrkapi_Element_setValueFromElement(element, element, 0), 0x4000C,
                           "Cannot convert an Element to any existing type."));
-    EXPECT_TRUE(failsWith(zrkapi_Element_setElementFromField(&element, "a", nullptr, &element), 0x4000C,
+    EXPECT_TRUE(failsWith(zrkapi_Element_setElementFromField(element, "a", nullptr, element), 0x4000C,
                           "Cannot convert an Element to any existing type."));
 }
 
 TEST(Element, refusesToBeWrittenInAFixedOrder) {
     MockElement readOnly("quote"), other("quote");
-    MockWritableElement writable("quote");
+    Quote quote;
+    FieldImpl& writable = quote.element;
     ON_CALL(readOnly, isReadOnly).WillByDefault(Return(true));
     const char* const noName = "Either 'name' or 'nameString' must contain non empty string.";
     const char* const unknown = "a word that no schema has";
@@ -125,22 +172,24 @@ TEST(Element, refusesToBeWrittenInAFixedOrder) {
 }
 
 TEST(Element, makesElementsOnlyWhereItMayBeWritten) {
-    MockElement price("price");
-    MockWritableElement element("quote");
-    zrkapi_Element* result = nullptr;
-    EXPECT_CALL(element, getOrMakeElement(_, Name("price"))).WillOnce(DoAll(SetArgPointee<0>(&price), Return(0)));
-    EXPECT_EQ(zrkapi_Element_getElement(&element, &result, "other", Name("price")), 0);
-    EXPECT_EQ(result, &price);
+    Quote quote;
+    zrkapi_Element *price = nullptr, *result = nullptr;
+    EXPECT_EQ(zrkapi_Element_hasElement(&quote.element, "price", nullptr), 0);
+    EXPECT_EQ(zrkapi_Element_getElement(&quote.element, &price, "other", Name("price")), 0);
+    EXPECT_EQ(zrkapi_Element_getElement(&quote.element, &result, "price", nullptr), 0);
+    EXPECT_EQ(result, price);
+    EXPECT_EQ(zrkapi_Element_hasElement(&quote.element, "price", nullptr), 1);
+    EXPECT_EQ(zrkapi_Element_hasElementEx(&quote.element, "price", nullptr, 1, 0), 0);
 
-    ON_CALL(element, isReadOnly).WillByDefault(Return(true));
-    EXPECT_CALL(element, getElement(_, testing::Matcher<const char*>(StrEq("price"))))
-        .WillOnce(Return(ZRKAPI_ERROR_ITEM_NOT_FOUND));
-    EXPECT_EQ(zrkapi_Element_getElement(&element, &result, "price", nullptr), ZRKAPI_ERROR_ITEM_NOT_FOUND);
+    FieldImpl readOnly(quote.definition, true);
+    EXPECT_TRUE(failsWith(zrkapi_Element_getElement(&readOnly, &result, "price", nullptr), 0x6000D,
+                          "Attempt to access unavailable sub-element 'price' of element 'quote'."));
+    EXPECT_EQ(zrkapi_Element_numElements(&readOnly), 0u);
 }
 
 TEST(Element, tellsWhetherItHasAnElement) {
     MockElement price("price");
-    MockWritableElement element("quote");
+    MockElement element("quote");
     ON_CALL(element, findElement(Name("price"))).WillByDefault(Return(&price));
     ON_CALL(price, isNull).WillByDefault(Return(true));
     EXPECT_EQ(zrkapi_Element_hasElement(&element, "price", nullptr), 1);

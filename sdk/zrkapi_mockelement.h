@@ -7,10 +7,9 @@
 
 namespace Tarnwell {
 
-template <class Base>
-class ReadableMock : public Base {
+class ElementMock : public IElement {
 public:
-    explicit ReadableMock(const char* name) : field({.name = Name(name), .type = &type}) {
+    explicit ElementMock(const char* name) : field({.name = Name(name), .type = &type}) {
         ON_CALL(*this, definition).WillByDefault(testing::ReturnRef(field));
     }
 
@@ -34,19 +33,6 @@ public:
     MOCK_METHOD(void, print, (std::ostream&, int, int), (const, override));
 };
 
-class WritableMock : public ReadableMock<WritableElement> {
-public:
-    using ReadableMock::ReadableMock;
-
-    MOCK_METHOD(int, getOrMakeElement, (IElement**, Name), (override));
-    MOCK_METHOD(int, getOrMakeElement, (IElement**, const char*), (override));
-    MOCK_METHOD(int, setValue, (Value, size_t), (override));
-    MOCK_METHOD(int, setElement, (Name, Value), (override));
-    MOCK_METHOD(int, setChoice, (IElement**, Name), (override));
-    MOCK_METHOD(int, appendElement, (IElement**), (override));
-};
-
-using MockElement = testing::NiceMock<ReadableMock<IElement>>;
-using MockWritableElement = testing::NiceMock<WritableMock>;
+using MockElement = testing::NiceMock<ElementMock>;
 
 }  // namespace Tarnwell

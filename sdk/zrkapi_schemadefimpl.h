@@ -37,7 +37,7 @@ public:
     bool isArray() const { return maxValues > 1; }
 
     // Of an array: the same element with exactly one value.
-    const SchemaFieldDefImpl* item() const { return d_item.get(); }
+    SchemaFieldDefImpl* item() const { return d_item.get(); }
 
     size_t numAlternateNames() const { return alternateNames.size(); }
 

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <concepts>
 #include <limits>
+#include <ostream>
 
 #include "zrkapi_datetimetextutil.h"
 #include "zrkapi_errorutil.h"
@@ -256,6 +257,12 @@ std::string_view ValueConversion::toText(const Value& value, Buffer& buffer) {
         return {buffer.data(), end};
     };
     return std::visit(write, value);
+}
+
+void ValueConversion::print(std::ostream& stream, const Value& value, int datatype) {
+    const char* const quote = datatype == ZRKAPI_DATATYPE_STRING ? "\"" : datatype == ZRKAPI_DATATYPE_CHAR ? "'" : "";
+    Buffer buffer;
+    stream << quote << toText(value, buffer).data() << quote;
 }
 
 }  // namespace Tarnwell

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <iosfwd>
 #include <string_view>
 
 #include "zrkapi_schemadefimpl.h"
@@ -27,6 +28,9 @@ struct ValueConversion {
     // The text of a value, with a NUL behind it: the value's own, or in the buffer.
     using Buffer = std::array<char, 400>;
     static std::string_view toText(const Value& value, Buffer& buffer);
+
+    // The text as elements of the data type print it: strings and characters in quotes.
+    static void print(std::ostream& stream, const Value& value, int datatype);
 };
 
 }  // namespace Tarnwell

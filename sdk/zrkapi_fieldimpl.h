@@ -1,0 +1,99 @@
+// The elements that the library and its applications fill: those of requests and of events to publish, and those of
+// messages that arrive as trees. What the schema says of them must outlive them. Elements within others exist once
+// something has asked for them, in the order of the asking.
+#pragma once
+
+#include <memory>
+#include <variant>
+#include <vector>
+
+#include "zrkapi_ielement.h"
+
+namespace Tarnwell {
+
+class FieldImpl final : public IElement {
+public:
+    // The elements within a read-only one are read-only too. That is what the application sees; the library fills them.
+    explicit FieldImpl(SchemaFieldDefImpl& definition, bool isReadOnly = false);
+    ~FieldImpl() override;
+    FieldImpl(const FieldImpl&) = delete;
+    FieldImpl& operator=(const FieldImpl&) = delete;
+
+    SchemaFieldDefImpl& definition() const override { return d_definition; }
+    bool isArray() const override { return d_definition.isArray(); }
+    bool isReadOnly() const override { return d_isReadOnly; }
+    bool isNull() const override { return !isArray() && numValues() == 0; }
+    size_t numValues() const override;
+    size_t numElements() const override;
+
+    FieldImpl* findElement(Name name) const override;
+    [[nodiscard]] int getElement(IElement** result, Name name) const override;
+    [[nodiscard]] int getElement(IElement** result, const char* name) const override;
+    [[nodiscard]] int getElementAt(IElement** result, size_t position) const override;
+    [[nodiscard]] int getChoice(IElement** result) const override;
+    [[nodiscard]] int getValue(Value* result, int datatype, size_t index) const override;
+    [[nodiscard]] int getValueAsString(const char** result, size_t index) const override;
+    [[nodiscard]] int getValueAsElement(IElement** result, size_t index) const override;
+    void print(std::ostream& stream, int level, int spacesPerLevel) const override;
+
+    // Make the element within this one where the schema knows it and it doesn't exist yet. In a choice with a
+    // selection, that is the answer to every name.
+    [[nodiscard]] int getOrMakeElement(FieldImpl** result, Name name);
+    [[nodiscard]] int getOrMakeElement(FieldImpl** result, const char* name);
+    [[nodiscard]] int getOrMakeElementById(FieldImpl** result, int id);
+
+    // Converts the value to the element's data type. In an array, the index ZRKAPI_ELEMENT_INDEX_END appends it.
+    [[nodiscard]] int setValue(Value value, size_t index = 0);
+    // Makes the element of that name and sets its value. One that exists already is refused and logged, or overwritten.
+    [[nodiscard]] int setElement(Name name, Value value, bool overwrite = false);
+    // Leaves no value and no element within, as at first.
+    void setNull();
+
+    [[nodiscard]] int setChoice(FieldImpl** result, Name name);
+    // Of arrays of sequences or choices. The moved ones come to the end, and the other array is empty then.
+    [[nodiscard]] int appendElement(FieldImpl** result);
+    [[nodiscard]] int moveValuesFrom(FieldImpl* other);
+
+private:
+    // The elements within a sequence or choice, in one piece of memory that has room for all that the type knows. It is
+    // taken with the first of them: a large type costs nothing where none of it is used.
+    class Elements {
+    public:
+        Elements() = default;
+        ~Elements() { clear(); }
+        Elements(const Elements&) = delete;
+        Elements& operator=(const Elements&) = delete;
+
+        size_t size() const { return d_size; }
+        FieldImpl* at(size_t position) const { return d_order[position]; }  // in the order in which they were made
+        FieldImpl* find(size_t slot) const { return d_size && d_isMade[slot] ? d_slots + slot : nullptr; }
+        FieldImpl* make(size_t slot, size_t numSlots, SchemaFieldDefImpl& definition, bool isReadOnly);
+        void clear();
+
+    private:
+        FieldImpl* d_slots = nullptr;
+        FieldImpl** d_order = nullptr;
+        bool* d_isMade = nullptr;
+        size_t d_size = 0;
+    };
+    using Array = std::vector<std::unique_ptr<FieldImpl>>;
+
+    const SchemaTypeDefImpl& type() const { return *d_definition.type; }
+    bool isChoice() const { return type().datatype == ZRKAPI_DATATYPE_CHOICE; }
+
+    // Elements by the position that the schema gives them.
+    int findPosition(int* position, Name name, const char* text) const;
+    FieldImpl* findAt(int position) const;
+    FieldImpl* getOrMakeAt(int position);
+
+    int refuseElement(Name name, const char* text, const char* blank) const;
+    int checkIndex(size_t index) const;
+    const Value& valueAt(size_t index) const;  // the index has been checked
+    int store(Value value, size_t index);
+
+    SchemaFieldDefImpl& d_definition;
+    bool d_isReadOnly;
+    std::variant<Value, std::vector<Value>, Elements, Array> d_content;
+};
+
+}  // namespace Tarnwell
