@@ -9,14 +9,13 @@
 namespace Tarnwell::apicm {
 namespace {
 
-ZRK_LOG_CATEGORY("NoSslNegotiator");
-
 using apimsg::MessageType;
 using apism::FirstMessage;
 
 }  // namespace
 
 int NoSslNegotiator::startSslNegotiation() {
+    ZRK_LOG_CATEGORY("NoSslNegotiator::startSslNegotiation");
     // The bytes behind the server's message stay in the socket, for its next owner.
     const int rc = d_channel->readNeeded(
         FirstMessage::MIN_LENGTH,
@@ -39,6 +38,7 @@ void NoSslNegotiator::finish(int result, std::unique_ptr<qavso::StreamSocket> so
 }
 
 void NoSslNegotiator::onRead(int status, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
+    ZRK_LOG_CATEGORY("NoSslNegotiator::readCallback");
     if (!d_callback) return;
     if (status != qavmt::AsyncChannel::RESULT_SUCCESS) {
         ZRK_LOG(WARN) << "Read from " << d_peer << " failed, status=" << status;

@@ -179,17 +179,17 @@ void ApiSession::scheduleCheck() {
 }
 
 void ApiSession::checkPeer() {
-    ZRK_LOG_CATEGORY("Apisession.aliveCheck");
     const int64_t nowMs = TimeCache::currentMs();
     noteTraffic(nowMs);
     const int actions = d_keepAlive.check(nowMs);
     if (actions & KeepAlive::SEND_HEARTBEAT) (void)d_channel->write(heartbeat());
     if (actions & KeepAlive::SEND_ALIVE_REQUEST) {
-        ZRK_LOG(DEBUG) << "No read activity on [" << d_info.peerAddress << " -> " << d_channel->localAddress()
-                       << "]! Sending an Alive Request...";
+        ZRK_LOG_CATEGORY("Apisession.sendAliveRequest");
+        ZRK_LOG(DEBUG) << d_channel->localAddress() << " -> " << d_info.peerAddress << ": Sending Alive Request ";
         (void)sendMessage(MessageProlog(MessageType::ALIVE_REQUEST, 0), Blob());
     }
     if (actions & KeepAlive::GIVE_UP) {
+        ZRK_LOG_CATEGORY("Apisession.keepAliveFailureCallback");
         ZRK_LOG(INFO) << " dead peer detected. closing connection from peer: " << d_info.peerAddress;
         d_channel->close();
     }

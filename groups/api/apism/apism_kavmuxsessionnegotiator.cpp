@@ -158,11 +158,8 @@ int KavmuxSessionNegotiator::ask(const qenbb::Blob& hello) {
 }
 
 int KavmuxSessionNegotiator::grant(const ConnectPacket& request) {
-    const std::string* features = &d_settings.features;
-    static const std::string noFeatures;
-    if (request.isLegacy) {
-        if (d_info.applicationVersion < FIRST_VERSION_WITH_FEATURES) features = &noFeatures;
-    } else {
+    const bool tellsFeatures = !request.isLegacy || d_info.applicationVersion >= FIRST_VERSION_WITH_FEATURES;
+    if (!request.isLegacy) {
         const uint32_t asked = d_info.compressionSchemesAsked = request.compressionSchemes;
         const auto isAsked = [=](int id) { return asked >> id & 1; };
         const auto& supported = d_settings.compressions;
@@ -173,9 +170,9 @@ int KavmuxSessionNegotiator::grant(const ConnectPacket& request) {
         }
     }
     ZRK_LOG(DEBUG) << "sending CONNECTGRANT to " << d_info.peerAddress;
-    int rc = write(KavmuxSessionUtil::createConnectGrant(request.isLegacy, d_settings.protocolVersion,
-                                                         d_settings.applicationVersion, d_info.productType,
-                                                         Signal::e_GRANT, *features, d_info.compressionSchemesGranted));
+    int rc = write(KavmuxSessionUtil::createConnectGrant(
+        request.isLegacy, d_settings.protocolVersion, d_settings.applicationVersion, d_info.productType,
+        Signal::e_GRANT, tellsFeatures ? d_settings.features : "", d_info.compressionSchemesGranted));
     if (rc == 0 && d_settings.sendsAlive) rc = write(KavmuxSessionUtil::createAlive(request.isLegacy));
     return rc == 0 ? e_SUCCESS : e_IO_ERROR;
 }

@@ -138,6 +138,10 @@ TEST(Handshake, writesItsPacketsAsPeersExpectThem) {
               "\1\6\3\xb7\0\0\0\x6c\0\x12\xc1\5"s + std::string(12, '\0') + "\0\x0a\0\3\0\0\0\0\0\0\0\x0a"s +
                   "\0\3\0\x09Version 3.13.1.1"s + std::string(16, '\0') + "\0\0\0\0"s + std::string(pid, 4) +
                   "\0\0\0\1"s + std::string(12, '\0') + "\0\0\0\5A:1\r\n"s + std::string(3, '\0'));
+    EXPECT_EQ(KavmuxSessionUtil::createConnectGrant(true, {1, 6}, {3, 13, 1, 1}, 7, 16, "A:1\r\n"),
+              "\0\0\3\xb8\0\0\0\x79\xc0\0\0\0"s + std::string(40, '\0') + "\0\0\0\x09Version 3.13.1.1"s +
+                  std::string(16 + 4, '\0') + std::string(pid, 4) + "\0\0\0\x10"s + std::string(12, '\0') +
+                  "\0\0\0\5A:1\r\n"s);
     EXPECT_EQ(KavmuxSessionUtil::createAlive(false), "\1\6\3\xd8\0\0\0\x18\0\6\1\5\0\0\0\x09"s + std::string(8, '\0'));
 }
 
