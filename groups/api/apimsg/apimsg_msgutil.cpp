@@ -31,9 +31,13 @@ bool MsgUtil::isBackendTimeout(const MessageProlog& prolog) {
     return getMiscValue(&value, prolog) && value == BACKEND_TIMEOUT;
 }
 
-bool MsgUtil::isServiceDown(const MessageProlog& prolog, const qenbb::Blob& payload, int serviceCode) {
+bool MsgUtil::isRouteChange(const MessageProlog& prolog) {
     int value = 0;
-    if (!getMiscValue(&value, prolog) || value != ROUTE_CHANGE) return false;
+    return getMiscValue(&value, prolog) && value == ROUTE_CHANGE;
+}
+
+bool MsgUtil::isServiceDown(const MessageProlog& prolog, const qenbb::Blob& payload, int serviceCode) {
+    if (!isRouteChange(prolog)) return false;
     const ServiceCodeStatusList list(payload);
     return std::any_of(list.begin(), list.end(),
                        [&](const auto& entry) { return entry.serviceCode == serviceCode && entry.isDown(); });

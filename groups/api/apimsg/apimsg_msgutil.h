@@ -17,6 +17,9 @@ struct MsgUtil {
     // Whether a server behind the one that we are connected to didn't answer in time.
     static bool isBackendTimeout(const MessageProlog& prolog);
 
+    // Whether the packet tells which services went up or down.
+    static bool isRouteChange(const MessageProlog& prolog);
+
     // Whether the packet says that the service went down.
     static bool isServiceDown(const MessageProlog& prolog, const qenbb::Blob& payload, int serviceCode);
 

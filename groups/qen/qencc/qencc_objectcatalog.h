@@ -5,7 +5,7 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <functional>
+#include <deque>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -23,7 +23,11 @@ public:
         Object object;
     };
 
-    explicit ObjectCatalog(int capacity = 1 << 23) : d_capacity(capacity) {}
+    // Which free index serves the next object. With the oldest one, it takes longer until a handle comes again.
+    enum Reuse { NEWEST_FIRST, OLDEST_FIRST };
+
+    explicit ObjectCatalog(int capacity = 1 << 23, Reuse reuse = NEWEST_FIRST)
+        : d_capacity(capacity), d_reuse(reuse) {}
 
     [[nodiscard]] int add(Object object);  // the handle, or 0 when the catalog is full
 
@@ -49,10 +53,13 @@ private:
     int indexOf(int handle) const REQUIRES_SHARED(d_lock);  // -1: it names no object
     Object take(int index) REQUIRES(d_lock);
 
+    int takeFreeIndex() REQUIRES(d_lock);
+
     const size_t d_capacity;
+    const Reuse d_reuse;
     mutable qormt::ReaderWriterMutex d_lock;
     std::vector<Slot> d_slots GUARDED_BY(d_lock);
-    std::vector<int> d_freeIndexes GUARDED_BY(d_lock);  // the next to use is the last
+    std::deque<int> d_freeIndexes GUARDED_BY(d_lock);  // the one that was freed last is the last
 };
 
 template <class Object>
@@ -63,9 +70,8 @@ int ObjectCatalog<Object>::add(Object object) {
         d_slots.push_back({static_cast<uint32_t>(d_slots.size()) | IN_USE, std::nullopt});
         d_freeIndexes.push_back(static_cast<int>(d_slots.size()) - 1);
     }
-    Slot& slot = d_slots[d_freeIndexes.back()];
+    Slot& slot = d_slots[takeFreeIndex()];
     slot.object.emplace(std::move(object));
-    d_freeIndexes.pop_back();
     return static_cast<int>(slot.handle);
 }
 
@@ -109,7 +115,8 @@ void ObjectCatalog<Object>::removeAll(std::vector<Object>* buffer) {
         if (d_slots[index].object) buffer->push_back(take(static_cast<int>(index)));
     }
     // The next objects start at index 0 again.
-    std::sort(d_freeIndexes.begin(), d_freeIndexes.end(), std::greater());
+    std::sort(d_freeIndexes.begin(), d_freeIndexes.end());
+    if (d_reuse == NEWEST_FIRST) std::reverse(d_freeIndexes.begin(), d_freeIndexes.end());
 }
 
 template <class Object>
@@ -133,6 +140,13 @@ int ObjectCatalog<Object>::indexOf(int handle) const {
     const uint32_t index = static_cast<uint32_t>(handle) & INDEX_MASK;
     if (index >= d_slots.size() || !d_slots[index].object) return -1;
     return d_slots[index].handle == static_cast<uint32_t>(handle) ? static_cast<int>(index) : -1;
+}
+
+template <class Object>
+int ObjectCatalog<Object>::takeFreeIndex() {
+    const int index = d_reuse == OLDEST_FIRST ? d_freeIndexes.front() : d_freeIndexes.back();
+    d_reuse == OLDEST_FIRST ? d_freeIndexes.pop_front() : d_freeIndexes.pop_back();
+    return index;
 }
 
 template <class Object>

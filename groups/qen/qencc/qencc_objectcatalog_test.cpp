@@ -49,6 +49,17 @@ TEST(ObjectCatalog, doesNotTakeAHandleForALaterObjects) {
     for (int i = 0; i < 300; ++i) ASSERT_EQ(catalog.remove(catalog.add("")), 0);
 }
 
+TEST(ObjectCatalog, canUseTheOldestIndexFirst) {
+    ObjectCatalog<char> catalog(3, ObjectCatalog<char>::OLDEST_FIRST);
+    for (char object : {'a', 'b', 'c'}) (void)catalog.add(object);
+    EXPECT_EQ(catalog.remove(0x800001), 0);
+    EXPECT_EQ(catalog.remove(0x800000), 0);
+    EXPECT_EQ(catalog.add('d'), 0x1800001);
+    EXPECT_EQ(catalog.add('e'), 0x1800000);
+    catalog.removeAll();
+    EXPECT_EQ(catalog.add('f') & 0x7fffff, 0);
+}
+
 TEST(ObjectCatalog, refusesWhatDoesNotFit) {
     ObjectCatalog<char> catalog(2);
     EXPECT_NE(catalog.add('x'), 0);

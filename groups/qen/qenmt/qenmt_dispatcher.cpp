@@ -40,6 +40,11 @@ void Dispatcher::run() {
     d_progress.broadcast();
 }
 
+TimeInterval Dispatcher::clockTime() {
+    LockGuard guard(d_mutex);
+    return d_nowFunction ? d_nowFunction() : SystemTime::now(d_clockType);
+}
+
 void Dispatcher::setNowFunction(NowFunction nowFunction) {
     LockGuard guard(d_mutex);
     d_nowFunction = std::move(nowFunction);

@@ -26,6 +26,8 @@ public:
     [[nodiscard]] int start(const qormt::ThreadAttributes& attributes);
     void stop();
 
+    qors::TimeInterval clockTime();  // of the clock by which callers give times
+
     // For tests: a clock that is moved by hand.
     qors::SystemClockType::Enum clockType() const { return d_clockType; }
     void setNowFunction(NowFunction nowFunction);

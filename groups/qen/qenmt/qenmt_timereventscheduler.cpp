@@ -217,6 +217,8 @@ TimerEventScheduler::~TimerEventScheduler() {
 int TimerEventScheduler::start(const qormt::ThreadAttributes& attributes) { return d_core->start(attributes); }
 void TimerEventScheduler::stop() { d_core->stop(); }
 
+TimeInterval TimerEventScheduler::now() const { return d_core->clockTime(); }
+
 int TimerEventScheduler::scheduleEvent(const TimeInterval& time, Callback callback, uint64_t key) {
     return d_core->scheduleEvent(time, std::move(callback), key);
 }

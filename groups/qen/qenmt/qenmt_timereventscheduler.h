@@ -29,6 +29,8 @@ public:
     [[nodiscard]] int start(const qormt::ThreadAttributes& attributes = {});  // 0, or -1: no thread could be had
     void stop();  // after the running callback; what is queued stays for the next start
 
+    qors::TimeInterval now() const;  // of the scheduler's clock
+
     // Where an operation waits, it does so until the callback that it came too late for has ended. On the scheduler's
     // own thread nothing waits.
 
