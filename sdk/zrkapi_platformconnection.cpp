@@ -1,0 +1,371 @@
+#include "zrkapi_platformconnection.h"
+
+#include <arpa/inet.h>
+
+#include <utility>
+
+#include "apimsg_msgutil.h"
+#include "apimsg_vocabulary.h"
+#include "zrkapi_errorutil.h"
+#include "zrkapi_loggingutil.h"
+#include "zrkapi_logmessage.h"
+
+namespace Tarnwell {
+
+using apimsg::MessageProlog;
+using apimsg::MessageType;
+using qenbb::Blob;
+using qormt::LockGuard;
+
+namespace {
+
+// Ids travel in the byte order of this machine; the server gives them back as they are.
+uint32_t toContextId(int requestId) { return ntohl(static_cast<uint32_t>(requestId)); }
+int toRequestId(uint32_t contextId) { return static_cast<int>(htonl(contextId)); }
+
+bool isPartial(const MessageProlog& header) {
+    if (header.messageType() == MessageType::RESUBMIT) return false;
+    return header.messageType() == MessageType::DOWNSTREAM_SESSION_MSG || header.flags() & MessageProlog::e_PARTIAL;
+}
+
+// These services hold no request at the server once they have begun to answer.
+bool isCompleteWithFirstResponse(int serviceCode) {
+    const int family = serviceCode & 0xff00;
+    return family == 0x2000 || family == 0x2600 || (0x10000 <= serviceCode && serviceCode <= 0x1ffff);
+}
+
+}  // namespace
+
+PlatformConnection::PlatformConnection(int platformId, std::shared_ptr<PlatformTransport> transport,
+                                       EventDispatcherImpl* dispatcher, int maxPendingRequests,
+                                       PlatformProxy::MessageHandler messageHandler, int sessionId)
+    : d_platformId(platformId),
+      d_transport(std::move(transport)),
+      d_dispatcher(dispatcher),
+      d_messageHandler(std::move(messageHandler)),
+      d_description(d_transport->description()),
+      d_limit(d_transport.get(), maxPendingRequests) {
+    LoggingUtil::initCategoryHolder(
+        &d_category, "zrkapi.session.platformconnection.{" + std::to_string(sessionId) + "}.<" + d_description + '>');
+    ZRK_LOG_TO(d_category, DEBUG)
+        << (LogMessage() << "platform connection created").addAttribute("PlatformId", d_platformId);
+}
+
+PlatformConnection::~PlatformConnection() {
+    LockGuard guard(d_mutex);
+    if (d_state == IDLE || d_state == STOPPED) return;
+    ZRK_LOG_TO(d_category, WARN) << "Potential resource leak: destructor called in with state = " << int(d_state);
+}
+
+std::unique_ptr<PlatformConnection::Requests> PlatformConnection::makeRequests() {
+    return std::make_unique<Requests>(1 << 23, Requests::OLDEST_FIRST);
+}
+
+// ---- Start and stop
+
+int PlatformConnection::start(PlatformProxy::EventCallback eventCallback, const qors::TimeInterval& connectTimeout) {
+    LockGuard guard(d_mutex);
+    if (d_state == STARTED || d_state == STARTING || d_state == STOPPING) {
+        return fail(ZRKAPI_ERROR_ILLEGAL_STATE,
+                    "start of a PlatformConnection that is in STARTED, STARTING, or STOPPING states.");
+    }
+    d_eventCallback.swap(eventCallback);
+    d_context = ConnectionContext(d_platformId, ConnectionContext::nextConnectionId());
+    d_state = STARTING;
+    const int rc = d_transport->start(
+        [this, context = d_context](EventType type, int reason) { onTransportEvent(type, reason, context); },
+        [this, context = d_context](const MessageProlog& header, const Blob& payload) {
+            onMessage(header, payload, context);
+        },
+        connectTimeout);
+    if (rc != 0) {
+        d_state = FAILED;
+        d_changed.broadcast();
+    }
+    return rc;
+}
+
+void PlatformConnection::stop(bool isAsync) {
+    LockGuard guard(d_mutex);
+    if (d_state == STARTING || d_state == STARTED) {
+        d_transport->stop();
+        d_state = STOPPING;
+    } else if (d_state == TERMINATING) {
+        d_state = STOPPING;
+    } else if (d_state != STOPPING) {
+        d_state = STOPPED;
+    }
+    while (!isAsync && (d_numReports > 0 || (d_state != STOPPED && d_state != FAILED))) d_changed.wait(d_mutex);
+}
+
+bool PlatformConnection::isStarted() const {
+    LockGuard guard(d_mutex);
+    return d_state == STARTED;
+}
+
+void PlatformConnection::onTransportEvent(EventType type, int reason, const ConnectionContext& context) {
+    LockGuard guard(d_mutex);
+    switch (type) {
+        case PlatformTransport::CONNECTED:
+            connected();
+            break;
+        case PlatformTransport::FAILED:
+            d_state = FAILED;
+            break;
+        case PlatformTransport::TERMINATED:
+            if (d_state != STOPPING) d_state = TERMINATING;
+            break;
+        default:
+            ZRK_LOG_TO(d_category, ERROR)
+                << context << " -> Received unknown notification EventType = " << type << ". Ignoring notification";
+            return;
+    }
+    ++d_numReports;
+    const PlatformProxy::EventCallback eventCallback = d_eventCallback;
+    guard.unlock();
+    if (type == PlatformTransport::TERMINATED) abortRequests(context);
+    eventCallback(type, reason, context);
+    guard.lock();
+    --d_numReports;
+    // Unless the owner has started it again.
+    if (type == PlatformTransport::TERMINATED && context == d_context) d_state = STOPPED;
+    d_changed.broadcast();
+}
+
+void PlatformConnection::connected() {
+    if (d_state == STARTING) d_state = STARTED;
+    for (const char* property : {"ROUTER_ID", "CLUSTER_INSTANCE_ID"}) {
+        if (const auto id = d_transport->getProperty(property)) {
+            d_pointOfPresenceId = *id;
+            d_connectionType = PlatformProxy::NAMED_SERVER;
+            return;
+        }
+    }
+    d_pointOfPresenceId = "zrkapi.platformconnection" + std::to_string(d_platformId);
+    d_connectionType = PlatformProxy::ANONYMOUS_SERVER;
+}
+
+void PlatformConnection::abortRequests(const ConnectionContext& context) {
+    LockGuard guard(d_mutex);
+    const std::unique_ptr<Requests> requests = std::exchange(d_requests, makeRequests());
+    d_limit.clear();
+    guard.unlock();
+    for (const auto& [requestId, request] : requests->entries()) {
+        ZRK_LOG_TO(d_category, INFO)
+            << (LogMessage() << context << " X-- request aborted").addAttribute("RequestId", requestId);
+        request->callback(RequestResult::IO_ERROR, MessageProlog(), Blob(), requestId, context);
+    }
+}
+
+ConnectionContext PlatformConnection::connectionContext() const {
+    LockGuard guard(d_mutex);
+    return d_context;
+}
+
+PointOfPresenceId PlatformConnection::pointOfPresenceId() const {
+    LockGuard guard(d_mutex);
+    return d_pointOfPresenceId;
+}
+
+PlatformProxy::ConnectionType PlatformConnection::connectionType() const {
+    LockGuard guard(d_mutex);
+    return d_connectionType;
+}
+
+// ---- Requests
+
+bool PlatformConnection::isCurrent(const ConnectionContext& context) const {
+    LockGuard guard(d_mutex);
+    return isCurrentLocked(context);
+}
+
+int PlatformConnection::sendMessage(const MessageProlog& header, const Blob& payload,
+                                    const ConnectionContext& context) {
+    return isCurrent(context) ? d_transport->sendMessage(header, payload) : ENDED;
+}
+
+int PlatformConnection::sendRequest(MessageProlog* header, const Blob& payload,
+                                    PlatformProxy::ResponseCallback callback, int* requestId,
+                                    const ConnectionContext& context) {
+    const auto request = std::make_shared<Request>(Request{std::move(callback)});  // not destroyed under the lock
+    LockGuard guard(d_mutex);
+    if (!isCurrentLocked(context)) return ENDED;
+    if (d_state != STARTED) {
+        return fail(ZRKAPI_ERROR_IO_ERROR, "Cannot sendRequest when Connection is not started");
+    }
+    const int id = d_requests->add(request);
+    if (id == 0) return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to generate a request ID.");
+    *requestId = id;
+    header->setContextId(toContextId(id));
+    ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << d_context << " <-- request")
+                                         .addAttribute("RequestId", id)
+                                         .addAttribute("PrologMessageType",
+                                                       MessageType::toString(header->messageType()));
+    if (d_limit.sendRequest(id, *header, payload) == 0) return 0;
+    d_requests->remove(id);
+    return fail(ZRKAPI_ERROR_IO_ERROR, "Error sending request with id '%d' to server id=%d", id, d_platformId);
+}
+
+int PlatformConnection::cancelRequest(int requestId, const ConnectionContext& context) {
+    RequestRef request;
+    LockGuard guard(d_mutex);
+    if (!isCurrentLocked(context)) return ENDED;
+    if (d_requests->remove(requestId, &request) != 0) {
+        return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "RequestId '%d' not found in request registry", requestId);
+    }
+    ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << d_context << " X-- request cancelled"
+                                                   << (request->holdsPlace ? "" : ". Not outstanding"))
+                                         .addAttribute("RequestId", requestId);
+    if (!request->holdsPlace) return d_limit.sendCancel(requestId);
+    const int rc = d_limit.cancelRequest(requestId);
+    sendWaiting();
+    return rc;
+}
+
+PlatformConnection::RequestRef PlatformConnection::findRequest(int requestId, bool isFinal, bool isComplete) {
+    RequestRef request;
+    LockGuard guard(d_mutex);
+    const int rc = isFinal ? d_requests->remove(requestId, &request) : d_requests->find(requestId, &request);
+    if (rc == 0 && isComplete && std::exchange(request->holdsPlace, false)) {
+        d_limit.requestCompleted();
+        sendWaiting();
+    }
+    return request;
+}
+
+// The senders of refused requests were told that these are on their way, and may hold locks of their own now: they
+// learn of it on another thread.
+void PlatformConnection::sendWaiting() {
+    for (const int requestId : d_limit.sendWaiting()) {
+        RequestRef request;
+        if (d_requests->find(requestId, &request) != 0) continue;
+        const int rc = d_dispatcher->enqueueJob([request, requestId, context = d_context] {
+            request->callback(RequestResult::IO_ERROR, MessageProlog(), Blob(), requestId, context);
+        });
+        if (rc == 0) d_requests->remove(requestId);  // else it ends with the connection
+    }
+}
+
+// ---- Messages
+
+void PlatformConnection::onMessage(const MessageProlog& header, const Blob& payload, const ConnectionContext& context) {
+    switch (header.messageType()) {
+        case MessageType::SERVERRESPONSE:
+        case MessageType::DOWNSTREAM_SESSION_MSG:
+        case MessageType::RESOLVE_RESPONSE:
+        case MessageType::SUBSCRIPTION_RESPONSE:
+        case MessageType::UNSUBSCRIPTION_RESPONSE:
+        case MessageType::RESPONSE:
+        case MessageType::RESUBSCRIPTION_RESPONSE:
+        case MessageType::SAP_REGISTRATION_RESPONSE:
+        case MessageType::SAP_DEREGISTRATION_RESPONSE:
+        case MessageType::RESUBMIT:
+        case MessageType::AUTHORIZATION_RESPONSE:
+        case MessageType::ECHO_RESPONSE:
+        case MessageType::LOOKUP_TOPIC_RESPONSE:
+        case MessageType::CREATE_TOPIC_RESPONSE:
+        case MessageType::REGISTER_SERVICE_RESPONSE:
+        case MessageType::REGISTER_SUBSCRIPTION_SERVICE_RESPONSE:
+        case MessageType::REGISTER_RESOLVE_SERVICE_RESPONSE:
+        case MessageType::REGISTER_REQUEST_SERVICE_RESPONSE:
+        case MessageType::SYNC_RESPONSE:
+        case MessageType::RESOLUTION_RESPONSE:
+        case MessageType::ROUTE_RESPONSE:
+        case MessageType::RESOLVEANDROUTE_RESPONSE:
+        case MessageType::OPEN_RESPONSE:
+        case MessageType::RECAP_RESPONSE:
+            return handleResponse(header, payload, context);
+        case MessageType::ERRORCOMM:
+            return handleErrorComm(header, payload, context);
+        case MessageType::DISCONNECT:
+        case MessageType::START_TLS:
+            return handleDisconnect(header, context);
+        default:
+            d_messageHandler(header, payload, context);
+    }
+}
+
+// A server that asks for TLS on a connection without it gets none.
+void PlatformConnection::handleDisconnect(const MessageProlog& header, const ConnectionContext& context) {
+    if (header.messageType() == MessageType::START_TLS) {
+        ZRK_LOG_TO(d_category, WARN) << "Received START_TLS Message on an established connection : " << context;
+    } else {
+        ZRK_LOG_TO(d_category, INFO) << "Received DISCONNECT Message on : " << context;
+    }
+    LockGuard guard(d_mutex);
+    if (d_state != STOPPING && d_state != STOPPED) d_transport->stop();
+}
+
+bool PlatformConnection::hasRequestId(const MessageProlog& header, const ConnectionContext& context) const {
+    if (header.contextIdNumWords() == 1) return true;
+    ZRK_LOG_TO(d_category, ERROR) << "Received response with invalid contextIdNumWords: " << header.contextIdNumWords()
+                                  << " on ConnectionCtx: " << context << ". Full prolog: " << header;
+    return false;
+}
+
+void PlatformConnection::handleResponse(const MessageProlog& header, const Blob& payload,
+                                        const ConnectionContext& context) {
+    if (!hasRequestId(header, context)) return;
+    const int requestId = toRequestId(header.contextId());
+    const bool isFinal = !isPartial(header);
+    const RequestRef request =
+        findRequest(requestId, isFinal, isFinal || isCompleteWithFirstResponse(header.serviceCode()));
+    if (!request) {
+        ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << "Received response for unknown request on " << context
+                                                       << ". Full prolog: " << header)
+                                             .addAttribute("RequestId", requestId);
+        return;
+    }
+    ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << context << " --> response for request")
+                                         .addAttribute("RequestId", requestId)
+                                         .addAttribute("PrologMessageType",
+                                                       MessageType::toString(header.messageType()));
+    request->callback(isFinal ? RequestResult::FINAL_RESPONSE : RequestResult::PARTIAL_RESPONSE, header, payload,
+                      requestId, context);
+}
+
+void PlatformConnection::handleErrorComm(const MessageProlog& header, const Blob& payload,
+                                         const ConnectionContext& context) {
+    if (!hasRequestId(header, context)) return;
+    const int requestId = toRequestId(header.contextId());
+    const RequestRef request = findRequest(requestId, true, true);
+    if (!request) return d_messageHandler(header, payload, context);
+    logErrorComm(header, payload, context);
+    request->callback(RequestResult::ERROR_COMM, header, payload, requestId, context);
+}
+
+void PlatformConnection::logErrorComm(const MessageProlog& header, const Blob& payload,
+                                      const ConnectionContext& context) const {
+    int miscValue = 0;
+    (void)apimsg::MsgUtil::getMiscValue(&miscValue, header);
+    const bool isRouteChange = apimsg::MsgUtil::isRouteChange(header);
+
+    LogMessage message;
+    if (miscValue != 0) message << "ErrorComm received for request ";
+    if (apimsg::MsgUtil::isBackendTimeout(header)) {
+        message << "BACKEND.TIMEOUT ";
+    } else if (isRouteChange) {
+        message << "ROUTE.CHANGE\n";
+        for (const auto& entry : apimsg::ServiceCodeStatusList(payload)) {
+            message << " serviceName: " << apimsg::ServiceCode::toString(entry.serviceCode)
+                    << " serviceCode: " << entry.serviceCode
+                    << " Status: " << apimsg::MsgUtil::serviceCodeStatusName(entry.status) << '\n';
+        }
+    } else if (miscValue != 0) {
+        message << "(MessageOptionMiscValue: " << miscValue << ") ";
+    }
+    (message << ". Full prolog: " << header)
+        .addAttribute("RequestId", toRequestId(header.contextId()))
+        .addAttribute("PlatformId", d_platformId)
+        .addAttribute("ConnectionContext", context);
+
+    if (isRouteChange || apimsg::MsgUtil::isBackendTimeout(header)) {
+        ZRK_LOG_TO(d_category, WARN) << message;
+    } else if (miscValue != 0) {
+        ZRK_LOG_TO(d_category, INFO) << message;
+    } else {
+        ZRK_LOG_TO(d_category, TRACE) << message;
+    }
+}
+
+}  // namespace Tarnwell

@@ -1,0 +1,111 @@
+// One platform's link to its transport. Gives every request an id that leads its responses back to the sender, keeps
+// too many requests from being outstanding, and ends what is outstanding when the connection is lost.
+#pragma once
+
+#include "qencc_objectcatalog.h"
+#include "qormt_condition.h"
+#include "qutl_log.h"
+#include "zrkapi_connectionrequestlimit.h"
+#include "zrkapi_eventdispatcherimpl.h"
+#include "zrkapi_platformproxy.h"
+
+namespace Tarnwell {
+
+// Callbacks run on the transport's threads with no lock held, and must not wait for the connection to end. Its owner
+// has stopped it when it is destroyed.
+class PlatformConnection {
+public:
+    using EventType = PlatformTransport::EventType;
+
+    enum State {
+        IDLE,
+        STARTING,
+        STARTED,
+        STOPPING,
+        STOPPED,
+        TERMINATING,  // lost; what was outstanding is being ended
+        FAILED
+    };
+
+    // The dispatcher outlives the connection.
+    PlatformConnection(int platformId, std::shared_ptr<PlatformTransport> transport, EventDispatcherImpl* dispatcher,
+                       int maxPendingRequests, PlatformProxy::MessageHandler messageHandler, int sessionId);
+    ~PlatformConnection();
+    PlatformConnection(const PlatformConnection&) = delete;
+    PlatformConnection& operator=(const PlatformConnection&) = delete;
+
+    // All of these are as in PlatformProxy. A callback may start the connection again at once when it is told of the
+    // end.
+    [[nodiscard]] int start(PlatformProxy::EventCallback eventCallback, const qors::TimeInterval& connectTimeout);
+    void stop(bool isAsync);
+    bool isStarted() const;
+
+    ConnectionContext connectionContext() const;  // of the last start; noConnection() before the first one
+    PointOfPresenceId pointOfPresenceId() const;
+    PlatformProxy::ConnectionType connectionType() const;
+
+    const std::string& description() const { return d_description; }
+    PlatformTransport& transport() const { return *d_transport; }
+
+    // Where a context is given, these answer for that connection only, or for whichever it is with primaryConnection().
+    static constexpr int ENDED = -1;  // it isn't the current one
+    bool isCurrent(const ConnectionContext& context) const;
+    [[nodiscard]] int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                                  const ConnectionContext& context);
+    [[nodiscard]] int sendRequest(apimsg::MessageProlog* header, const qenbb::Blob& payload,
+                                  PlatformProxy::ResponseCallback callback, int* requestId,
+                                  const ConnectionContext& context);
+    int cancelRequest(int requestId, const ConnectionContext& context);
+
+private:
+    struct Request {
+        PlatformProxy::ResponseCallback callback;
+        bool holdsPlace = true;  // of the request limit
+    };
+    using RequestRef = std::shared_ptr<Request>;
+    using Requests = qencc::ObjectCatalog<RequestRef>;
+    static std::unique_ptr<Requests> makeRequests();
+
+    bool isCurrentLocked(const ConnectionContext& context) const REQUIRES(d_mutex) {
+        return context == d_context || context == primaryConnection();
+    }
+
+    void onTransportEvent(EventType type, int reason, const ConnectionContext& context);
+    void connected() REQUIRES(d_mutex);
+    void abortRequests(const ConnectionContext& context);
+
+    void onMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload, const ConnectionContext& context);
+    bool hasRequestId(const apimsg::MessageProlog& header, const ConnectionContext& context) const;
+    void handleDisconnect(const apimsg::MessageProlog& header, const ConnectionContext& context);
+    void handleResponse(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                        const ConnectionContext& context);
+    void handleErrorComm(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                         const ConnectionContext& context);
+    void logErrorComm(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                      const ConnectionContext& context) const;
+
+    // The request that a response belongs to, or null. Its place goes to the next one when it is complete.
+    RequestRef findRequest(int requestId, bool isFinal, bool isComplete);
+    void sendWaiting() REQUIRES(d_mutex);
+
+    const int d_platformId;
+    const std::shared_ptr<PlatformTransport> d_transport;
+    EventDispatcherImpl* const d_dispatcher;
+    const PlatformProxy::MessageHandler d_messageHandler;
+    const std::string d_description;
+    qutl::CategoryHolder d_category;
+
+    // Held while the transport starts, stops and sends, so that what one connection sends never goes out on the next.
+    mutable qormt::Mutex d_mutex;
+    qormt::Condition d_changed;
+    State d_state GUARDED_BY(d_mutex) = IDLE;
+    int d_numReports GUARDED_BY(d_mutex) = 0;  // events that the owner is being told of
+    PlatformProxy::EventCallback d_eventCallback GUARDED_BY(d_mutex);
+    ConnectionContext d_context GUARDED_BY(d_mutex) = noConnection();
+    PointOfPresenceId d_pointOfPresenceId GUARDED_BY(d_mutex);
+    PlatformProxy::ConnectionType d_connectionType GUARDED_BY(d_mutex) = PlatformProxy::NEVER_CONNECTED;
+    std::unique_ptr<Requests> d_requests GUARDED_BY(d_mutex) = makeRequests();
+    ConnectionRequestLimit d_limit GUARDED_BY(d_mutex);
+};
+
+}  // namespace Tarnwell

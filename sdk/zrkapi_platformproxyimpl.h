@@ -1,0 +1,67 @@
+// The proxy over platform connections.
+#pragma once
+
+#include "zrkapi_platformconnection.h"
+
+namespace Tarnwell {
+
+class PlatformProxyImpl : public PlatformProxy {
+public:
+    // The dispatcher is the proxy's own; the transport manager may share it.
+    PlatformProxyImpl(const PlatformProxyConfig& config, std::unique_ptr<PlatformTransportManager> transportManager,
+                      Ref<EventDispatcherImpl> dispatcher);
+    ~PlatformProxyImpl() override;  // stops
+
+    int addPlatform(const ServerAddress& address) override;
+    void setPlatformAddress(int platformId, const ServerAddress& address) override;
+    std::vector<int> platformIds() const override;
+
+    int start() override;
+    void stop(bool isAsync) override;
+    int startPlatform(int platformId, EventCallback eventCallback, const qors::TimeInterval& connectTimeout) override;
+    void stopPlatform(int platformId, bool isAsync) override;
+
+    void setPrimaryConnection(const ConnectionContext& context) override;
+    int sendMessageSync(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                        const ConnectionContext& context) override;
+    int sendMessageAsync(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                         const ConnectionContext& context) override;
+    int sendRequest(apimsg::MessageProlog* header, const qenbb::Blob& payload, ResponseCallback callback,
+                    int* requestId, const ConnectionContext& context) override;
+    int cancelRequest(int requestId, const ConnectionContext& context) override;
+
+    bool isConnected(const ConnectionContext& context) const override;
+    int numConnectedPlatforms(int* numPlatforms) const override;
+    bool hasPendingWrites() const override;
+
+    std::string transportDescription(const ConnectionContext& context) const override;
+    PointOfPresenceId getPointOfPresenceId(const ConnectionContext& context) const override;
+    ConnectionType getConnectionType(const ConnectionContext& context) const override;
+    std::optional<std::string> getTransportProperty(const std::string& name,
+                                                    const ConnectionContext& context) const override;
+    std::optional<EncryptionInfo> getSessionInfo(const ConnectionContext& context) const override;
+
+private:
+    // Connections stay where they are until the proxy is destroyed, so that they are used without the lock.
+    std::vector<PlatformConnection*> connections() const;
+    PlatformConnection* findPlatform(int platformId) const;                      // null: there is none
+    PlatformConnection* findConnection(const ConnectionContext& context) const;  // it may have another context now
+
+    // What the operation answers on that connection.
+    template <class Operation>
+    int callConnection(const char* operationName, const ConnectionContext& context, Operation operation);
+
+    const int d_sessionId;
+    const int d_maxPendingRequests;
+    const MessageHandler d_messageHandler;
+    qutl::CategoryHolder d_category;
+    const Ref<EventDispatcherImpl> d_dispatcher;
+    const std::unique_ptr<PlatformTransportManager> d_transportManager;
+
+    mutable qormt::Mutex d_mutex;
+    std::vector<std::unique_ptr<PlatformConnection>> d_connections GUARDED_BY(d_mutex);  // by platform id
+    PlatformConnection* d_primary GUARDED_BY(d_mutex) = nullptr;
+    bool d_isStarted GUARDED_BY(d_mutex) = false;
+};
+
+}  // namespace Tarnwell
