@@ -7,6 +7,7 @@
 
 #include <deque>
 #include <map>
+#include <memory>
 
 #include "qormt_condition.h"
 #include "zrkapi_eventdispatcherimpl.h"
@@ -59,7 +60,7 @@ public:
                        std::shared_ptr<PointOfPresenceIdList> pointOfPresenceIdList,
                        std::shared_ptr<PointOfPresenceIdMap> pointOfPresenceIdMap);
 
-    // Once. 0, and then the callbacks; or a code, and no callback: STOPPED after stop().
+    // Once. 0, and then the callbacks, maybe before this returns; or a code, and no callback: STOPPED after stop().
     [[nodiscard]] int start(StatusCallback statusCallback, SetupCallback setupCallback);
     // For good. Without isAsync it returns when all connections have ended and no status callback runs any more.
     void stop(bool isAsync);
@@ -72,6 +73,101 @@ public:
 
     void addEndpoint(int masterPlatformId, const ClusterInstance& instance);  // -1: no master
     void removeEndpoint(const PointOfPresenceId& id);  // its connection stays as long as it lasts
+
+private:
+    static constexpr int NO_TIMER = -1;
+
+    struct Platform {
+        enum State {
+            IDLE,
+            BUSY,  // connecting, or its last connection's end is still being told
+            CONNECTED
+        };
+
+        explicit Platform(int platformId) : id(platformId) {}
+
+        const int id;
+        State state = IDLE;
+        ConnectionContext connection = noConnection();  // the last one that was up
+        int timer = NO_TIMER;                           // of the delayed start
+        int numFailures = 0;                            // in a row, since any platform has connected
+        qors::TimeInterval nextImmediateRestart;        // not before this time
+        std::optional<PointOfPresenceId> pointOfPresenceId;
+        bool isActive = true;  // others are never started: retired, or doubles of another platform
+    };
+
+    // Whatever can change a platform's state, and tells of it, happens within a step. The last step to end looks
+    // whether the controller has come to its end. So there is no moment in which an idle platform is overlooked that is
+    // about to start, and nothing is told after the end.
+    class Step {
+    public:
+        explicit Step(PlatformController* controller) : d_controller(*controller) { d_controller.beginStep(); }
+        ~Step() { d_controller.endStep(); }
+        Step(const Step&) = delete;
+        Step& operator=(const Step&) = delete;
+
+    private:
+        PlatformController& d_controller;
+    };
+    void beginStep();
+    void endStep();
+    bool isAnyBusy() const REQUIRES(d_mutex);
+    bool isAnyWaiting() const REQUIRES(d_mutex);  // for its next attempt
+
+    // Each of these is part of a step.
+    void startAllPlatforms();
+    void startPlatform(Platform& platform, bool isFromTimer);
+    void delayStart(Platform& platform);
+    void platformFailed(Platform& platform, int code);
+    void restartPlatform(Platform& platform);
+    void onConnectionEvent(Platform& platform, PlatformProxy::EventType type, int reason,
+                           const ConnectionContext& context);
+    void onConnected(Platform& platform, const ConnectionContext& context);
+    void onTerminated(Platform& platform, const ConnectionContext& context);
+
+    bool acceptPointOfPresence(Platform& platform, const ConnectionContext& context);
+    void addSubscriptionRouting(const PointOfPresenceId& id, const ConnectionContext& context);
+    void removeSubscriptionRouting(const PointOfPresenceId& id, const ConnectionContext& context);
+    void logConnectivity(Status change);
+    void resetFailureCounts() REQUIRES(d_mutex);
+    bool isConnected(const ConnectionContext& context) const REQUIRES(d_mutex);
+
+    using StrategyEvent = void (SessionStartedStrategy::*)(int platformId);
+    template <class Event>
+    void tellStrategy(Event event);  // until the session has started, or will never do so
+    void reportDiscovery(StrategyEvent event, const ConnectionContext& context);
+    void applyDiscovery(StrategyEvent event, int platformId) REQUIRES(d_strategyMutex);
+    void onSessionStarted();
+
+    void postSetupCallback(int status, const ConnectionContext& context);
+    void runSetupCallback(int status, const ConnectionContext& context);
+
+    const Settings d_settings;
+    const std::shared_ptr<PlatformProxy> d_proxy;
+    const std::shared_ptr<qenmt::TimerEventScheduler> d_timerScheduler;
+    const Ref<EventDispatcherImpl> d_dispatcher;
+    const std::shared_ptr<PointOfPresenceIdList> d_pointOfPresenceIdList;
+    const std::shared_ptr<PointOfPresenceIdMap> d_pointOfPresenceIdMap;
+    qutl::CategoryHolder d_category;
+    StatusCallback d_statusCallback;  // set by start(), before there is anything to tell
+
+    // Taken before the other mutex, since the strategy's callback needs that one.
+    qormt::Mutex d_strategyMutex;
+    SessionStartedStrategy d_strategy GUARDED_BY(d_strategyMutex);
+    std::map<int, StrategyEvent> d_earlyDiscoveries GUARDED_BY(d_strategyMutex);  // by platform id
+
+    // Held during calls of the proxy that don't wait, so that its events come when the states are right.
+    mutable qormt::Mutex d_mutex;
+    qormt::Condition d_stepEnded;
+    int d_numSteps GUARDED_BY(d_mutex) = 0;
+    std::deque<Platform> d_platforms GUARDED_BY(d_mutex);  // grows only; platforms stay where they are
+    // In the order in which they came up. The first one is the primary connection.
+    std::vector<Platform*> d_connected GUARDED_BY(d_mutex);
+    SetupCallback d_setupCallback GUARDED_BY(d_mutex);  // until the session knows whether it has started
+    bool d_isRunning GUARDED_BY(d_mutex) = false;       // from start() to the end
+    bool d_isStarted GUARDED_BY(d_mutex) = false;       // the session
+    bool d_isStopped GUARDED_BY(d_mutex) = false;
+    int d_endCode GUARDED_BY(d_mutex) = 0;  // why the last platform came to rest
 };
 
 std::ostream& operator<<(std::ostream& stream, const PlatformController::ClusterInstance& instance);

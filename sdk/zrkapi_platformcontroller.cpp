@@ -1,0 +1,463 @@
+#include "zrkapi_platformcontroller.h"
+
+#include <algorithm>
+#include <climits>
+#include <ostream>
+#include <utility>
+
+#include "zrkapi_loggingutil.h"
+#include "zrkapi_logmessage.h"
+
+namespace Tarnwell {
+
+using qormt::LockGuard;
+
+namespace {
+
+LogMessage aboutPlatform(std::string_view text, int platformId) {
+    return (LogMessage() << text).addAttribute("PlatformId", platformId);
+}
+
+}  // namespace
+
+PlatformController::PlatformController(const Settings& settings, std::shared_ptr<PlatformProxy> proxy,
+                                       std::shared_ptr<qenmt::TimerEventScheduler> timerScheduler,
+                                       Ref<EventDispatcherImpl> dispatcher,
+                                       std::shared_ptr<PointOfPresenceIdList> pointOfPresenceIdList,
+                                       std::shared_ptr<PointOfPresenceIdMap> pointOfPresenceIdMap)
+    : d_settings(settings),
+      d_proxy(std::move(proxy)),
+      d_timerScheduler(std::move(timerScheduler)),
+      d_dispatcher(std::move(dispatcher)),
+      d_pointOfPresenceIdList(std::move(pointOfPresenceIdList)),
+      d_pointOfPresenceIdMap(std::move(pointOfPresenceIdMap)),
+      d_strategy(
+          d_proxy->platformIds(), [this] { onSessionStarted(); }, settings.numStartAttempts, settings.sessionId) {
+    LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.platformcontroller", settings.sessionId);
+    for (const int id : d_proxy->platformIds()) d_platforms.emplace_back(id);
+}
+
+// ---- Start and stop
+
+int PlatformController::start(StatusCallback statusCallback, SetupCallback setupCallback) {
+    const Step step(this);
+    {
+        LockGuard guard(d_mutex);
+        if (d_isStopped) return STOPPED;
+        if (const int rc = d_proxy->start()) return rc;
+        d_statusCallback = std::move(statusCallback);
+        d_setupCallback = std::move(setupCallback);
+        d_isRunning = true;
+    }
+    startAllPlatforms();
+    return 0;
+}
+
+void PlatformController::stop(bool isAsync) {
+    {
+        const Step step(this);
+        LockGuard guard(d_mutex);
+        if (!d_isStopped && !isAnyBusy()) d_endCode = STOPPED;
+        d_isStopped = true;
+        // A timer that can't be cancelled is just coming, and finds the controller stopped.
+        for (Platform& platform : d_platforms) {
+            if (platform.timer != NO_TIMER && d_timerScheduler->cancelEvent(platform.timer) == 0) {
+                platform.timer = NO_TIMER;
+            }
+        }
+    }
+    d_proxy->stop(isAsync);
+    if (isAsync) return;
+    LockGuard guard(d_mutex);
+    while (d_numSteps > 0 || isAnyWaiting()) d_stepEnded.wait(d_mutex);
+}
+
+void PlatformController::beginStep() {
+    LockGuard guard(d_mutex);
+    ++d_numSteps;
+}
+
+void PlatformController::endStep() {
+    LockGuard guard(d_mutex);
+    if (d_numSteps == 1 && d_isRunning && !isAnyBusy() && !isAnyWaiting()) {
+        d_isRunning = false;
+        d_isStopped = true;
+        const int code = d_endCode;
+        guard.unlock();
+        d_statusCallback(primaryConnection(), TERMINATED);
+        postSetupCallback(code, primaryConnection());
+        guard.lock();
+    }
+    --d_numSteps;
+    d_stepEnded.broadcast();
+}
+
+bool PlatformController::isAnyBusy() const {
+    return std::any_of(d_platforms.begin(), d_platforms.end(),
+                       [](const Platform& platform) { return platform.state != Platform::IDLE; });
+}
+
+bool PlatformController::isAnyWaiting() const {
+    return std::any_of(d_platforms.begin(), d_platforms.end(),
+                       [](const Platform& platform) { return platform.timer != NO_TIMER; });
+}
+
+template <class Event>
+void PlatformController::tellStrategy(Event event) {
+    LockGuard strategyGuard(d_strategyMutex);
+    {
+        LockGuard guard(d_mutex);
+        if (d_isStarted || d_isStopped) return;
+    }
+    event(d_strategy);
+}
+
+// ---- Attempts to connect
+
+void PlatformController::startAllPlatforms() {
+    std::vector<Platform*> platforms;
+    {
+        LockGuard guard(d_mutex);
+        for (Platform& platform : d_platforms) platforms.push_back(&platform);
+    }
+    for (Platform* platform : platforms) startPlatform(*platform, false);
+}
+
+void PlatformController::startPlatform(Platform& platform, bool isFromTimer) {
+    ZRK_LOG_TO(d_category, DEBUG) << aboutPlatform("Starting platform", platform.id);
+    {
+        LockGuard guard(d_mutex);
+        if (isFromTimer) platform.timer = NO_TIMER;
+        const char* refusal = nullptr;
+        if (platform.state != Platform::IDLE || platform.timer != NO_TIMER) {
+            refusal = "Already starting, started or scheduled starting";
+        } else if (!platform.isActive) {
+            refusal = "Platform is not active.";
+        } else if (d_isStopped) {
+            refusal = "Start refused due to stopped controller";
+        }
+        if (refusal) {
+            ZRK_LOG_TO(d_category, DEBUG) << aboutPlatform(refusal, platform.id);
+            return;
+        }
+        platform.state = Platform::BUSY;
+        const int rc = d_proxy->startPlatform(
+            platform.id,
+            [weak = weak_from_this(), &platform](PlatformProxy::EventType type, int code,
+                                                 const ConnectionContext& context) {
+                if (const auto self = weak.lock()) self->onConnectionEvent(platform, type, code, context);
+            },
+            d_settings.connectTimeout);
+        if (rc == 0) return;
+        ZRK_LOG_TO(d_category, DEBUG)
+            << aboutPlatform("Failed to start platform", platform.id).addAttribute("ResultCode", rc);
+    }
+    platformFailed(platform, ZRKAPI_ERROR_IO_ERROR);
+}
+
+void PlatformController::delayStart(Platform& platform) {
+    const qors::TimeInterval& interval = d_settings.reconnectionInterval;
+    ZRK_LOG_TO(d_category, DEBUG)
+        << aboutPlatform("Delay start platform", platform.id).addAttribute("Interval", interval);
+    LockGuard guard(d_mutex);
+    if (d_isStopped || platform.state != Platform::IDLE || platform.timer != NO_TIMER) return;
+    platform.timer =
+        d_timerScheduler->scheduleEvent(d_timerScheduler->now() + interval, [weak = weak_from_this(), &platform] {
+            const auto self = weak.lock();
+            if (!self) return;
+            const Step step(self.get());
+            self->startPlatform(platform, true);
+        });
+}
+
+void PlatformController::platformFailed(Platform& platform, int code) {
+    bool isRetried = false;
+    {
+        LockGuard guard(d_mutex);
+        platform.state = Platform::IDLE;
+        d_endCode = code;
+        if (d_isStopped) return;
+        const bool isTriedForever =
+            d_settings.autoRestart && (d_settings.numStartAttempts == INT_MAX || (d_isStarted && !d_connected.empty()));
+        if (!isTriedForever) ++platform.numFailures;
+        isRetried = platform.isActive && d_settings.autoRestart &&
+                    (isTriedForever || platform.numFailures < d_settings.numStartAttempts);
+        if (!isRetried) {
+            ZRK_LOG_TO(d_category, WARN) << (LogMessage() << "Platform failed " << platform.numFailures
+                                                          << " consecutive connect attempts, stopped trying to "
+                                                             "reconnect.")
+                                                .addAttribute("PlatformId", platform.id);
+        }
+    }
+    tellStrategy([&](SessionStartedStrategy& strategy) { strategy.fail(platform.id); });
+    if (!isRetried) return;
+    d_statusCallback(ConnectionContext(platform.id, ConnectionContext::nextConnectionId()), CONNECTION_FAILED);
+    delayStart(platform);
+}
+
+// Of a session that has started. A server that drops every connection at once isn't asked again without a pause.
+void PlatformController::restartPlatform(Platform& platform) {
+    bool isImmediate = false;
+    {
+        LockGuard guard(d_mutex);
+        platform.state = Platform::IDLE;
+        if (!d_settings.autoRestart) {
+            ++platform.numFailures;
+            return;
+        }
+        const qors::TimeInterval now = d_timerScheduler->now();
+        isImmediate = now >= platform.nextImmediateRestart;
+        if (isImmediate) platform.nextImmediateRestart = now + d_settings.reconnectionInterval;
+    }
+    isImmediate ? startPlatform(platform, false) : delayStart(platform);
+}
+
+void PlatformController::resetFailureCounts() {
+    for (Platform& platform : d_platforms) platform.numFailures = 0;
+}
+
+// ---- Connections
+
+void PlatformController::onConnectionEvent(Platform& platform, PlatformProxy::EventType type, int reason,
+                                           const ConnectionContext& context) {
+    const Step step(this);
+    {
+        LockGuard guard(d_mutex);
+        ZRK_LOG_TO(d_category, INFO) << (LogMessage() << "Connection: " << context << " received event: " << type
+                                                      << " with reason: " << reason
+                                                      << " current connection state: " << int(platform.state))
+                                            .addAttribute("PlatformId", platform.id);
+        if (platform.state == Platform::IDLE) return;  // it has ended already
+    }
+    switch (type) {
+        case PlatformTransport::CONNECTED:
+            return onConnected(platform, context);
+        case PlatformTransport::FAILED:
+            return platformFailed(platform, reason);
+        case PlatformTransport::TERMINATED:
+            return onTerminated(platform, context);
+    }
+}
+
+void PlatformController::onConnected(Platform& platform, const ConnectionContext& context) {
+    const bool isNamed = d_proxy->getConnectionType(context) == PlatformProxy::NAMED_SERVER;
+    if (isNamed && !acceptPointOfPresence(platform, context)) return d_proxy->stopPlatform(platform.id, true);
+    {
+        LockGuard guard(d_mutex);
+        platform.state = Platform::CONNECTED;
+        platform.connection = context;
+        d_connected.push_back(&platform);
+        if (d_connected.size() == 1) d_proxy->setPrimaryConnection(context);
+    }
+    d_statusCallback(context, CONNECTION_UP);
+    logConnectivity(CONNECTION_UP);
+
+    if (isNamed) {
+        tellStrategy([&](SessionStartedStrategy& strategy) REQUIRES(d_strategyMutex) {
+            strategy.subscriptionManagementConnected(platform.id);
+            const auto discovery = d_earlyDiscoveries.extract(platform.id);
+            if (discovery) applyDiscovery(discovery.mapped(), platform.id);
+        });
+        if (!d_proxy->getTransportProperty("CLUSTER_INFO_SUPPORTED", context)) isolatedSuccess(context);
+    } else {
+        tellStrategy([&](SessionStartedStrategy& strategy) { strategy.legacySuccess(platform.id); });
+    }
+    {
+        LockGuard guard(d_mutex);
+        resetFailureCounts();
+    }
+    startAllPlatforms();  // also those that had been given up
+}
+
+// False for a connection that leads where another one leads already, or not where the cluster service has said.
+bool PlatformController::acceptPointOfPresence(Platform& platform, const ConnectionContext& context) {
+    const PointOfPresenceId id = d_proxy->getPointOfPresenceId(context);
+    LockGuard guard(d_mutex);
+    if (!platform.isActive) return false;
+    const auto twin = std::find_if(d_platforms.begin(), d_platforms.end(), [&](const Platform& other) {
+        return &other != &platform && other.isActive && other.pointOfPresenceId == id;
+    });
+    if (twin != d_platforms.end()) {
+        ZRK_LOG_TO(d_category, INFO) << "Dropping connection to platform " << platform.id
+                                     << " with same point of presence id (" << id << ") as platform " << twin->id;
+        platform.isActive = false;
+        guard.unlock();
+        tellStrategy([&](SessionStartedStrategy& strategy) { strategy.mergePlatforms(platform.id, twin->id); });
+        return false;
+    }
+    if (platform.pointOfPresenceId && platform.pointOfPresenceId != id) {
+        ZRK_LOG_TO(d_category, WARN) << "Point of presence id (" << id << ") does not match the id ("
+                                     << *platform.pointOfPresenceId
+                                     << ") specified by the cluster service for endpoint ["
+                                     << d_proxy->transportDescription(context) << "].Terminating the connection.";
+        platform.isActive = false;
+        return false;
+    }
+    platform.pointOfPresenceId = id;
+    addSubscriptionRouting(id, context);
+    return true;
+}
+
+void PlatformController::onTerminated(Platform& platform, const ConnectionContext& context) {
+    bool wasConnected = false, isStarted = false;
+    {
+        LockGuard guard(d_mutex);
+        isStarted = d_isStarted;
+        wasConnected = platform.state == Platform::CONNECTED;
+        platform.state = Platform::BUSY;
+        if (wasConnected && platform.isActive && platform.pointOfPresenceId) {
+            removeSubscriptionRouting(*platform.pointOfPresenceId, context);
+        }
+        if (platform.id < d_settings.numConfiguredPlatforms) platform.pointOfPresenceId.reset();
+        std::erase(d_connected, &platform);
+        if (!d_connected.empty()) d_proxy->setPrimaryConnection(d_connected.front()->connection);
+    }
+    if (wasConnected) {
+        d_statusCallback(context, CONNECTION_DOWN);
+        logConnectivity(CONNECTION_DOWN);
+    }
+    isStarted ? restartPlatform(platform) : platformFailed(platform, ZRKAPI_ERROR_SERVICE_NOT_FOUND);
+}
+
+void PlatformController::addSubscriptionRouting(const PointOfPresenceId& id, const ConnectionContext& context) {
+    ZRK_LOG_TO(d_category, DEBUG) << "Adding connection: " << context << ", router id: " << id
+                                  << " for subscription routing";
+    d_pointOfPresenceIdList->add(id);
+    d_pointOfPresenceIdMap->add(id, context);
+}
+
+void PlatformController::removeSubscriptionRouting(const PointOfPresenceId& id, const ConnectionContext& context) {
+    ZRK_LOG_TO(d_category, DEBUG) << "Removing " << context << " from subscription routing";
+    d_pointOfPresenceIdList->remove(id);
+    d_pointOfPresenceIdMap->remove(id, context);
+}
+
+void PlatformController::logConnectivity(Status change) {
+    LockGuard guard(d_mutex);
+    if (d_isStopped) return;
+    if (d_isStarted && change == CONNECTION_UP && d_connected.size() == 1) {
+        ZRK_LOG_TO(d_category, WARN) << "Connectivity restored.";
+    } else if (d_isStarted && change == CONNECTION_DOWN && d_connected.empty()) {
+        ZRK_LOG_TO(d_category, WARN) << "Connectivity lost, no connected endpoints.";
+    } else {
+        ZRK_LOG_TO(d_category, DEBUG) << d_connected.size() << " out of " << d_platforms.size()
+                                      << " connections are connected.";
+    }
+}
+
+bool PlatformController::isConnected(const ConnectionContext& context) const {
+    return std::any_of(d_connected.begin(), d_connected.end(),
+                       [&](const Platform* platform) { return platform->connection == context; });
+}
+
+// ---- Whether the session has started
+
+void PlatformController::isolatedSuccess(const ConnectionContext& context) {
+    reportDiscovery(&SessionStartedStrategy::isolatedSuccess, context);
+}
+
+void PlatformController::clusterSuccess(const ConnectionContext& context) {
+    reportDiscovery(&SessionStartedStrategy::clusterSuccess, context);
+}
+
+void PlatformController::reportDiscovery(StrategyEvent event, const ConnectionContext& context) {
+    tellStrategy([&](SessionStartedStrategy&) REQUIRES(d_strategyMutex) {
+        LockGuard guard(d_mutex);
+        const bool isCurrent = isConnected(context);
+        guard.unlock();
+        if (isCurrent) applyDiscovery(event, context.platformId());
+    });
+}
+
+// The report can come before the strategy knows of the connection: it is then kept until it does.
+void PlatformController::applyDiscovery(StrategyEvent event, int platformId) {
+    SessionStartedStrategy::PlatformState state;
+    if (d_strategy.platformState(platformId, &state) != 0) return;
+    if (state < SessionStartedStrategy::DISCOVERING) {
+        d_earlyDiscoveries[platformId] = event;
+    } else if (state == SessionStartedStrategy::DISCOVERING) {
+        (d_strategy.*event)(platformId);
+    }
+}
+
+void PlatformController::onSessionStarted() {
+    LockGuard guard(d_mutex);
+    if (!d_isStarted && !d_connected.empty()) postSetupCallback(0, d_connected.front()->connection);
+}
+
+void PlatformController::postSetupCallback(int status, const ConnectionContext& context) {
+    const int rc = d_dispatcher->enqueueOnDispatchQueue([weak = weak_from_this(), status, context] {
+        if (const auto self = weak.lock()) self->runSetupCallback(status, context);
+    });
+    if (rc != 0) ZRK_LOG_TO(d_category, ERROR) << "EventDispatcher has failed to dispatch a job.";
+}
+
+void PlatformController::runSetupCallback(int status, const ConnectionContext& context) {
+    const bool isSuccess = status == 0;
+    SetupCallback callback;
+    {
+        LockGuard guard(d_mutex);
+        if (!d_setupCallback || (isSuccess && (d_isStopped || !isConnected(context)))) return;
+        callback = d_setupCallback;
+        d_isStarted = isSuccess;  // already now, so that a connection that is lost meanwhile is restarted
+    }
+    int rc = -1;
+    try {
+        rc = callback(status, context);
+    } catch (...) {
+        ZRK_LOG_TO(d_category, INFO) << "Exception thrown in SetupCallback";
+    }
+    LockGuard guard(d_mutex);
+    if (isSuccess && rc != 0) {
+        d_isStarted = false;
+        return;
+    }
+    d_setupCallback = nullptr;
+    resetFailureCounts();
+}
+
+// ---- Clusters
+
+void PlatformController::addEndpoint(int masterPlatformId, const ClusterInstance& instance) {
+    const Step step(this);
+    const ServerAddress address{instance.ipaddress, static_cast<unsigned short>(instance.port)};
+    Platform* platform = nullptr;
+    {
+        LockGuard guard(d_mutex);
+        const auto known = std::find_if(d_platforms.begin(), d_platforms.end(), [&](const Platform& candidate) {
+            return candidate.pointOfPresenceId == instance.id;
+        });
+        if (known == d_platforms.end()) {
+            platform = &d_platforms.emplace_back(d_proxy->addPlatform(address));
+            platform->pointOfPresenceId = instance.id;
+        } else {
+            platform = &*known;
+            if (platform->state == Platform::CONNECTED && !platform->isActive) {
+                addSubscriptionRouting(instance.id, platform->connection);
+            }
+            platform->isActive = true;
+            d_proxy->setPlatformAddress(platform->id, address);
+        }
+    }
+    if (masterPlatformId >= 0) {
+        tellStrategy([&](SessionStartedStrategy& strategy) { strategy.addAssociated(masterPlatformId, platform->id); });
+    }
+    startPlatform(*platform, false);
+}
+
+void PlatformController::removeEndpoint(const PointOfPresenceId& id) {
+    LockGuard guard(d_mutex);
+    for (Platform& platform : d_platforms) {
+        if (platform.pointOfPresenceId != id) continue;
+        if (platform.state == Platform::CONNECTED && platform.isActive) {
+            removeSubscriptionRouting(id, platform.connection);
+        }
+        platform.isActive = false;
+    }
+}
+
+std::ostream& operator<<(std::ostream& stream, const PlatformController::ClusterInstance& instance) {
+    return stream << instance.id << '|' << instance.ipaddress << ':' << instance.port;
+}
+
+}  // namespace Tarnwell
