@@ -26,8 +26,7 @@ public:
     // Which free index serves the next object. With the oldest one, it takes longer until a handle comes again.
     enum Reuse { NEWEST_FIRST, OLDEST_FIRST };
 
-    explicit ObjectCatalog(int capacity = 1 << 23, Reuse reuse = NEWEST_FIRST)
-        : d_capacity(capacity), d_reuse(reuse) {}
+    explicit ObjectCatalog(int capacity = 1 << 23, Reuse reuse = NEWEST_FIRST) : d_capacity(capacity), d_reuse(reuse) {}
 
     [[nodiscard]] int add(Object object);  // the handle, or 0 when the catalog is full
 
