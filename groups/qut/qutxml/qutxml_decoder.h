@@ -1,0 +1,96 @@
+// Reads a described value from an XML document.
+//
+//     Decoder decoder;
+//     if (decoder.decode(&streamBuf, &response) != 0) ZRK_LOG(ERROR) << decoder.loggedMessages();
+//
+// Elements and attributes are known by their local names; the name of the root element doesn't matter.
+#pragma once
+
+#include <initializer_list>
+#include <streambuf>
+#include <string>
+#include <string_view>
+
+#include "qenat_type.h"
+#include "qutxml_elementcontext.h"
+#include "qutxml_minireader.h"
+
+namespace Tarnwell::qutxml {
+
+struct DecoderOptions {
+    int maxDepth = 32;                // elements nest less deep than this
+    bool skipUnknownElements = true;  // else an unknown element is an error; unknown attributes never are
+};
+
+class Decoder {
+public:
+    static constexpr std::string_view DEFAULT_SOURCE_NAME = "STREAM.xml";
+
+    explicit Decoder(const DecoderOptions& options = {}) : d_options(options) {}
+
+    // The number of errors: 0 is success. The value is reset once a root element has been found, and not to be used
+    // after errors.
+    template <class T>
+    [[nodiscard]] int decode(std::streambuf* input, T* value, std::string_view sourceName = DEFAULT_SOURCE_NAME) {
+        return decodeRoot(open(input, sourceName), value);
+    }
+    template <class T>
+    [[nodiscard]] int decode(std::string_view document, T* value, std::string_view sourceName = DEFAULT_SOURCE_NAME) {
+        return decodeRoot(open(document, sourceName), value);
+    }
+
+    // All warnings and errors, a line each, and the first of the most severe ones.
+    const std::string& loggedMessages() const { return d_log; }
+    const ErrorInfo& worstError() const { return d_worstError; }
+
+    int numErrors() const { return d_numErrors; }
+    int numWarnings() const { return d_numWarnings; }
+    int numUnknownElementsSkipped() const { return d_numUnknownElementsSkipped; }
+
+    // For contexts.
+    const DecoderOptions& options() const { return d_options; }
+
+    // Gives the element at which the reader stands to the context: its attributes, then its contents up to its end.
+    [[nodiscard]] int decodeElement(ElementContext* context);
+    [[nodiscard]] int skipUnknownElement();  // counted, and passed over with all that is in it
+
+    // A problem at the reader's position, its text in pieces. Returns -1.
+    [[gnu::cold]] int reportError(std::initializer_list<std::string_view> message);
+    [[gnu::cold]] void reportWarning(std::initializer_list<std::string_view> message);
+
+private:
+    int open(std::streambuf* input, std::string_view sourceName);
+    int open(std::string_view document, std::string_view sourceName);
+    void reset(std::string_view sourceName);
+    int advanceToRoot();
+    int advance();  // 0 where there is a next node
+
+    template <class T>
+    int decodeRoot(int openResult, T* value);
+    void decodeRoot(const qenat::Type& type, void* value);
+    int decodeContents(ElementContext* context);
+    void report(ErrorInfo::Severity severity, std::initializer_list<std::string_view> message);
+    void record(const ErrorInfo& error);
+
+    DecoderOptions d_options;
+    MiniReader d_reader;
+    std::string d_sourceName;
+    int d_remainingDepth{};
+    bool d_isStopped{};  // by something after which the rest makes no sense
+    int d_numErrors{};
+    int d_numWarnings{};
+    int d_numUnknownElementsSkipped{};
+    ErrorInfo d_worstError;
+    std::string d_log;
+};
+
+template <class T>
+int Decoder::decodeRoot(int openResult, T* value) {
+    if (openResult == 0) {
+        *value = T();
+        decodeRoot(qenat::typeOf<T>, value);
+    }
+    return d_numErrors;
+}
+
+}  // namespace Tarnwell::qutxml
