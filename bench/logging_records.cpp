@@ -87,11 +87,10 @@ void textOurs(benchmark::State& state) {
     int n = 0;
     for (auto _ : state) {
         std::string text;
-        qutl::MessageStreamBuf buffer(&text);
-        std::ostream stream(&buffer);
-        stream << (LogMessage() << "Lost " << ++n << " messages of " << name << " today")
-                      .addAttribute("PlatformId", 3)
-                      .addAttribute("Service", name);
+        (LogMessage() << "Lost " << ++n << " messages of " << name << " today")
+            .addAttribute("PlatformId", 3)
+            .addAttribute("Service", name)
+            .appendTo(&text);
         benchmark::DoNotOptimize(text.data());
     }
 }
@@ -101,10 +100,8 @@ void textFmt(benchmark::State& state) {
     const std::string name = "//zrk/mktdata";
     int n = 0;
     for (auto _ : state) {
-        std::string text;
-        qutl::MessageStreamBuf buffer(&text);
-        std::ostream stream(&buffer);
-        stream << fmt::format("Lost {} messages of {} today {{ PlatformId={} Service={} }} ", ++n, name, 3, name);
+        const std::string text =
+            fmt::format("Lost {} messages of {} today {{ PlatformId={} Service={} }} ", ++n, name, 3, name);
         benchmark::DoNotOptimize(text.data());
     }
 }

@@ -4,10 +4,16 @@
 
 namespace Tarnwell {
 
+void LogMessage::appendTo(std::string* text) const {
+    text->append(d_text);
+    if (d_integerAttributes.empty() && d_textAttributes.empty()) return;
+    text->append(" { ").append(d_integerAttributes).append(d_textAttributes).append("} ");
+}
+
 std::ostream& operator<<(std::ostream& stream, const LogMessage& message) {
-    stream << message.d_text;
-    if (message.d_integerAttributes.empty() && message.d_textAttributes.empty()) return stream;
-    return stream << " { " << message.d_integerAttributes << message.d_textAttributes << "} ";
+    std::string text;
+    message.appendTo(&text);
+    return stream << text;
 }
 
 }  // namespace Tarnwell

@@ -6,14 +6,11 @@
 #pragma once
 
 #include <concepts>
-#include <cstdint>
 #include <iosfwd>
-#include <locale>
-#include <sstream>
 #include <string>
 #include <string_view>
 
-#include "qorim_printer.h"
+#include "qutl_text.h"
 #include "zrkapi_correlationid.h"
 #include "zrkapi_handles.h"
 #include "zrkapi_ielement.h"
@@ -22,11 +19,10 @@ namespace Tarnwell {
 
 class LogMessage {
 public:
-    // Texts, numbers, and whatever has a print(stream, level, spacesPerLevel) or a stream operator. Numbers are written
-    // without the host program's locale.
+    // What log statements take, and correlation ids, elements and messages.
     template <class T>
     LogMessage& operator<<(const T& value) {
-        append(d_text, value);
+        append(&d_text, value);
         return *this;
     }
 
@@ -35,45 +31,30 @@ public:
     LogMessage& addAttribute(std::string_view name, const T& value) {
         std::string& attributes = std::signed_integral<T> ? d_integerAttributes : d_textAttributes;
         attributes.append(name).push_back('=');
-        append(attributes, value);
+        append(&attributes, value);
         attributes.push_back(' ');
         return *this;
     }
 
-    friend std::ostream& operator<<(std::ostream& stream, const LogMessage& message);
+    void appendTo(std::string* text) const;
 
 private:
     template <class T>
-    static void append(std::string& text, const T& value) {
-        if constexpr (std::same_as<T, bool>) {
-            text.push_back(value ? '1' : '0');
-        } else if constexpr (std::same_as<T, char>) {
-            text.push_back(value);
-        } else if constexpr (std::integral<T>) {
-            text.append(std::to_string(value));
-        } else if constexpr (std::convertible_to<T, const char*>) {
-            if (const char* characters = value) text.append(characters);
-        } else if constexpr (std::convertible_to<T, std::string_view>) {
-            text.append(std::string_view(value));
-        } else if constexpr (std::convertible_to<const T&, const zrkapi_CorrelationId&>) {
-            text.append(CorrelationIdUtil::print(value));
+    static void append(std::string* text, const T& value) {
+        if constexpr (std::convertible_to<const T&, const zrkapi_CorrelationId&>) {
+            text->append(CorrelationIdUtil::print(value));
+        } else if constexpr (std::derived_from<T, IElement>) {  // one line for each element
+            qutl::appendPrinted(text, [&](std::ostream& stream) { value.print(stream, 0, 4); });
+        } else if constexpr (std::derived_from<T, zrkapi_Message>) {
+            qutl::appendPrinted(text, [&](std::ostream& stream) { value.print(stream << ' ', -2, -1); });
         } else {
-            std::ostringstream stream;
-            stream.imbue(std::locale::classic());
-            if constexpr (std::derived_from<T, IElement>) {
-                value.print(stream, 0, 4);  // one line for each element
-            } else if constexpr (std::derived_from<T, zrkapi_Message>) {
-                value.print(stream << ' ', -2, -1);
-            } else if constexpr (qorim::Printable<T>) {
-                value.print(stream, 0, -1);
-            } else {
-                stream << value;
-            }
-            text.append(stream.view());
+            qutl::appendText(text, value);
         }
     }
 
     std::string d_text, d_integerAttributes, d_textAttributes;
 };
+
+std::ostream& operator<<(std::ostream& stream, const LogMessage& message);
 
 }  // namespace Tarnwell

@@ -168,7 +168,7 @@ void zrkapi_Logging_logTestMessage(int severity) {
         const qutl::CategoryHolder& holder = linked(zrkLogScope);
         const int level = toSeverity(severity);
         if (level == Severity::OFF || !isWanted(holder, level)) return;
-        qutl::LogStream(holder.category, __FILE__, __LINE__, level).stream()
+        qutl::LogStream(holder.category, __FILE__, __LINE__, level)
             << "Client-initiated logging test at '" << Severity::toAscii(level) << "' severity";
     });
 }

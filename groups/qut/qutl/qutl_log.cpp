@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
-#include <locale>
 
 #include "qutl_loggermanager.h"
 
@@ -56,12 +55,6 @@ Statement::~Statement() {
         Log::logMessage(d_category, d_severity, std::move(d_record));
     } catch (...) {  // out of memory: this record is lost, the process goes on
     }
-}
-
-LogStream::LogStream(const Category* category, const char* fileName, int lineNumber, int severity)
-    : Statement(category, fileName, lineNumber, severity), d_buffer(&message()), d_stream(&d_buffer) {
-    // The host's locale might group digits. Most often it is the classic one, and setting it again costs time.
-    if (d_stream.getloc() != std::locale::classic()) d_stream.imbue(std::locale::classic());
 }
 
 int LogFormatter::format(const char* format, ...) {

@@ -11,10 +11,10 @@
 #include <atomic>
 #include <memory>
 #include <optional>
-#include <ostream>
 
 #include "qutl_record.h"
 #include "qutl_severity.h"
+#include "qutl_text.h"
 
 namespace Tarnwell::qutl {
 
@@ -58,15 +58,16 @@ private:
     std::shared_ptr<Record> d_record;
 };
 
+// Takes texts, numbers, and whatever can print itself.
 class LogStream : public Statement {
 public:
-    LogStream(const Category* category, const char* fileName, int lineNumber, int severity);
+    using Statement::Statement;
 
-    std::ostream& stream() { return d_stream; }
-
-private:
-    MessageStreamBuf d_buffer;
-    std::ostream d_stream;
+    template <class T>
+    LogStream& operator<<(const T& value) {
+        appendText(&message(), value);
+        return *this;
+    }
 };
 
 // In the manner of printf.
@@ -108,4 +109,4 @@ inline bool isWanted(const CategoryHolder& holder, int severity) {
     for (const ::Tarnwell::qutl::CategoryHolder* zrkHolder = &::Tarnwell::qutl::linked(categoryOrScope); \
          zrkHolder && ::Tarnwell::qutl::isWanted(*zrkHolder, ::Tarnwell::qutl::Severity::severity);      \
          zrkHolder = nullptr)                                                                            \
-    ::Tarnwell::qutl::LogStream(zrkHolder->category, __FILE__, __LINE__, ::Tarnwell::qutl::Severity::severity).stream()
+    ::Tarnwell::qutl::LogStream(zrkHolder->category, __FILE__, __LINE__, ::Tarnwell::qutl::Severity::severity)

@@ -30,7 +30,7 @@ LoggerManager& LoggerManager::initSingleton(std::shared_ptr<Observer> observer,
     guard.unlock();
 
     if (!isNew) {
-        LogStream(&manager->categories().setCategory(""), __FILE__, __LINE__, Severity::WARN).stream()
+        LogStream(&manager->categories().setCategory(""), __FILE__, __LINE__, Severity::WARN)
             << "QUTL logger manager has already been initialized!";
     }
     if (observer) static_cast<void>(manager->observers().registerObserver(std::move(observer), "__oBsErVeR__"));
@@ -97,7 +97,7 @@ void LoggerManager::lowLevelLogHandler(int severity, const char* file, int line,
         const int ourSeverity = Severity::FATAL * (severity + 1);  // both have the same order
         const Category& category = manager->d_categories.setCategory("QORS.LOG");
         if (manager->isCategoryEnabled(category, ourSeverity)) {
-            LogStream(&category, file, line, ourSeverity).stream() << message;
+            LogStream(&category, file, line, ourSeverity) << message;
             return;
         }
         if (severity != qors::LogSeverity::FATAL) return;

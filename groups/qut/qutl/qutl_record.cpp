@@ -3,24 +3,23 @@
 #include <pthread.h>
 #include <unistd.h>
 
-#include <locale>
-#include <sstream>
-
 #include "qenb_print.h"
 #include "qent_epochutil.h"
 #include "qent_timesource.h"
+#include "qutl_text.h"
 
 namespace Tarnwell::qutl {
 
 std::string toText(const UserFieldValue& value) {
-    std::ostringstream stream;
-    stream.imbue(std::locale::classic());
-    std::visit(
-        [&]<class T>(const T& held) {
-            if constexpr (!std::same_as<T, std::monostate>) qenb::PrintMethods::print(stream, held, 0, -1);
-        },
-        value);
-    return std::move(stream).str();
+    std::string text;
+    appendPrinted(&text, [&](std::ostream& stream) {
+        std::visit(
+            [&]<class T>(const T& held) {
+                if constexpr (!std::same_as<T, std::monostate>) qenb::PrintMethods::print(stream, held, 0, -1);
+            },
+            value);
+    });
+    return text;
 }
 
 void Record::stamp(int recordSeverity) {

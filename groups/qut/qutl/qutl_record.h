@@ -3,7 +3,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <streambuf>
 #include <string>
 #include <variant>
 #include <vector>
@@ -35,25 +34,6 @@ struct Record {
 
     // For its next use: strings of usual lengths keep their memory.
     void clear();
-};
-
-// Appends what is written to a message.
-class MessageStreamBuf : public std::streambuf {
-public:
-    explicit MessageStreamBuf(std::string* message) : d_message(message) {}
-
-protected:
-    int_type overflow(int_type character) override {
-        if (character != traits_type::eof()) d_message->push_back(static_cast<char>(character));
-        return traits_type::not_eof(character);
-    }
-    std::streamsize xsputn(const char* text, std::streamsize length) override {
-        d_message->append(text, static_cast<size_t>(length));
-        return length;
-    }
-
-private:
-    std::string* d_message;
 };
 
 }  // namespace Tarnwell::qutl
