@@ -1,0 +1,77 @@
+#include "network_moodychannel.h"
+
+#include <utility>
+
+#include "qenbb_blobutil.h"
+#include "qors_systemtime.h"
+
+namespace Tarnwell::network {
+
+void MoodyChannel::behave(const Behaviour& behaviour) {
+    d_eventManager->deregisterTimer(std::exchange(d_timer, 0));
+    d_behaviour = behaviour;
+    proceed();
+}
+
+void MoodyChannel::take(Step step) {
+    d_steps.push_back(std::move(step));
+    proceed();
+}
+
+void MoodyChannel::proceed() {
+    for (;;) {
+        const auto mood = d_numTaken < d_behaviour.firstStep ? Behaviour::FRIENDLY : d_behaviour.mood;
+        if (mood == Behaviour::GONE) return close();
+        if (mood == Behaviour::HOSTILE) {
+            d_steps.clear();
+            (void)d_channel->write(qenbb::BlobUtil::copyOf(d_behaviour.junk));
+        }
+        if (d_steps.empty() || mood == Behaviour::SILENT) return;
+        if (mood == Behaviour::SLOW) return wait();
+        takeFirst();
+    }
+}
+
+void MoodyChannel::takeFirst() {
+    const Step step = std::move(d_steps.front());
+    d_steps.pop_front();
+    ++d_numTaken;
+    step();
+}
+
+void MoodyChannel::wait() {
+    if (d_timer != 0) return;
+    d_timer = d_eventManager->registerTimer(qors::SystemTime::nowRealtimeClock() + d_behaviour.delay,
+                                            [weak = weak_from_this()] {
+                                                const auto self = weak.lock();
+                                                if (!self) return;
+                                                self->d_timer = 0;
+                                                self->takeFirst();
+                                                self->proceed();
+                                            });
+}
+
+int MoodyChannel::write(const qenbb::Blob& data, int) {
+    const auto write = [weak = weak_from_this(), data] {
+        const auto self = weak.lock();
+        if (self) self->take([channel = self.get(), data] { (void)channel->d_channel->write(data); });
+    };
+    if (d_eventManager->isDispatcherThread()) {
+        write();
+    } else {
+        d_eventManager->execute(write);
+    }
+    return 0;
+}
+
+// Later, as the reader that hears of it may be the one that writes just now.
+void MoodyChannel::close() {
+    d_eventManager->execute([weak = weak_from_this()] {
+        const auto self = weak.lock();
+        if (!self) return;
+        self->d_channel->close();
+        if (const auto onClosed = std::exchange(self->d_onClosed, nullptr)) onClosed();
+    });
+}
+
+}  // namespace Tarnwell::network

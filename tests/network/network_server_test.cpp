@@ -1,0 +1,109 @@
+#include "network_server.h"
+
+#include <gtest/gtest.h>
+
+#include "apism_apisessionfactory.h"
+#include "qavmt_sessionpool.h"
+
+namespace Tarnwell::network {
+namespace {
+
+using apism::KavmuxSessionNegotiator;
+using qavmt::SessionPool;
+
+struct Sessions : apism::ApiSessionFactory {
+    struct Listener : apism::ApiSession {
+        using ApiSession::ApiSession;
+        void handleMessage(const apimsg::MessageProlog&, const qenbb::Blob&) override {}
+    };
+    std::unique_ptr<apism::ApiSession> allocate(qavmt::AsyncChannel* channel, const apism::SessionInfo& info) override {
+        return std::make_unique<Listener>(channel, info, apism::KeepAlive::Config(), nullptr);
+    }
+};
+
+// Connects, and tells what becomes of it.
+class Client {
+public:
+    explicit Client(const Server& server, int timeoutSecs = 60)
+        : d_factory(&d_sessions, KavmuxSessionNegotiator::CLIENT_SIDE, settings(timeoutSecs)) {
+        EXPECT_EQ(d_pool.start(), 0);
+        qavmt::ConnectOptions options;
+        options.serverEndpoint = qavso::IPv4Address("127.0.0.1", server.port());
+        options.timeout = std::chrono::seconds(60);
+        int handle;
+        const auto note = [this](int state, int, qavmt::Session*, void*) {
+            const qormt::LockGuard lock(d_mutex);
+            d_states.push_back(state);
+            d_hasChanged.signal();
+        };
+        EXPECT_EQ(d_pool.connect(&handle, note, options, &d_factory), 0);
+    }
+    ~Client() { d_pool.stop(); }
+
+    int nextState() {
+        const qormt::LockGuard lock(d_mutex);
+        while (d_states.empty()) d_hasChanged.wait(d_mutex);
+        const int state = d_states.front();
+        d_states.pop_front();
+        return state;
+    }
+
+private:
+    static KavmuxSessionNegotiator::Settings settings(int timeoutSecs) {
+        KavmuxSessionNegotiator::Settings settings;
+        settings.timeoutSecs = timeoutSecs;
+        return settings;
+    }
+
+    Sessions d_sessions;
+    apism::NegotiatingSessionFactory d_factory;
+    qormt::Mutex d_mutex;
+    qormt::Condition d_hasChanged;
+    std::deque<int> d_states GUARDED_BY(d_mutex);
+    SessionPool d_pool{{}, [](int, int, int, void*) {}};
+};
+
+TEST(Server, treatsEachConnectionAsItIsTold) {
+    Server server;
+    constexpr struct {
+        Behaviour::Mood mood;
+        int firstStep;
+        int state;
+    } cases[] = {{Behaviour::GONE, 0, SessionPool::CONNECT_ABORTED},
+                 {Behaviour::GONE, 1, SessionPool::CONNECT_ABORTED},
+                 {Behaviour::HOSTILE, 0, SessionPool::SESSION_ALLOCATION_FAILED},
+                 {Behaviour::HOSTILE, 1, SessionPool::SESSION_ALLOCATION_FAILED},
+                 {Behaviour::SILENT, 1, SessionPool::SESSION_ALLOCATION_FAILED}};
+    int number = 0;
+    for (const auto& [mood, firstStep, state] : cases) {
+        server.behave({mood, firstStep}, ++number);
+        EXPECT_EQ(Client(server, 1).nextState(), state) << mood << " from step " << firstStep;
+    }
+    EXPECT_TRUE(server.waitForConnections(0));
+
+    server.behave({Behaviour::SLOW, 0, std::chrono::milliseconds(1)}, 6);
+    Client slow(server), friendly(server);
+    EXPECT_EQ(slow.nextState(), SessionPool::SESSION_UP);
+    EXPECT_EQ(friendly.nextState(), SessionPool::SESSION_UP);
+    EXPECT_TRUE(server.waitForConnections(2));
+}
+
+TEST(Server, changesItsMoodWhileItRuns) {
+    Server server;
+    server.behave({Behaviour::SILENT});
+    Client first(server);
+    EXPECT_TRUE(server.waitForConnections(1));
+    server.behave({Behaviour::FRIENDLY});
+    EXPECT_EQ(first.nextState(), SessionPool::SESSION_UP);
+
+    server.behave({Behaviour::GONE}, 1);
+    EXPECT_EQ(first.nextState(), SessionPool::SESSION_DOWN);
+    Client second(server);
+    EXPECT_EQ(second.nextState(), SessionPool::SESSION_UP);
+    server.behave({Behaviour::HOSTILE});
+    EXPECT_EQ(second.nextState(), SessionPool::SESSION_DOWN);
+    EXPECT_TRUE(server.waitForConnections(0));
+}
+
+}  // namespace
+}  // namespace Tarnwell::network
