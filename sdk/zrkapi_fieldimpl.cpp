@@ -7,6 +7,7 @@
 #include "qorim_printer.h"
 #include "qutl_log.h"
 #include "zrkapi_errorutil.h"
+#include "zrkapi_fieldcodec.h"
 #include "zrkapi_valueconversion.h"
 
 namespace Tarnwell {
@@ -307,6 +308,9 @@ int FieldImpl::setElement(Name name, Value value, bool overwrite) {
     if (!existing && isTaken) setNull();  // another alternative was selected
     return getOrMakeAt(position)->store(std::move(value), 0);
 }
+
+int FieldImpl::encodeBer(qutber::BerEncoder* encoder) const { return FieldEncoder(encoder).encode(*this); }
+int FieldImpl::decodeBer(qutber::BerDecoder* decoder) { return FieldDecoder(decoder).decode(this); }
 
 void FieldImpl::print(std::ostream& stream, int level, int spacesPerLevel) const {
     const bool isOneLine = spacesPerLevel < 0;

@@ -11,6 +11,11 @@
 
 namespace Tarnwell {
 
+namespace qutber {
+class BerDecoder;
+class BerEncoder;
+}  // namespace qutber
+
 class FieldImpl final : public IElement {
 public:
     // The elements within a read-only one are read-only too. That is what the application sees; the library fills them.
@@ -54,7 +59,14 @@ public:
     [[nodiscard]] int appendElement(FieldImpl** result);
     [[nodiscard]] int moveValuesFrom(FieldImpl* other);
 
+    // What BER encoders and decoders call.
+    [[nodiscard]] int encodeBer(qutber::BerEncoder* encoder) const;
+    [[nodiscard]] int decodeBer(qutber::BerDecoder* decoder);
+
 private:
+    friend class FieldEncoder;
+    friend class FieldDecoder;
+
     // The elements within a sequence or choice, in one piece of memory that has room for all that the type knows. It is
     // taken with the first of them: a large type costs nothing where none of it is used.
     class Elements {

@@ -1,0 +1,368 @@
+#include "zrkapi_fieldcodec.h"
+
+#include "qutber_beruniversaltagnumber.h"
+#include "zrkapi_datetimetextutil.h"
+#include "zrkapi_valueconversion.h"
+
+namespace Tarnwell {
+namespace {
+
+using enum qutber::BerConstants::TagClass;
+using Tag = qutber::BerUniversalTagNumber;
+
+constexpr int NO_TAG = -1;
+
+// The tag of an element that stands alone, or of the items of an array. Constants with numbers are integers there.
+int universalTag(const SchemaFieldDefImpl& definition, bool isItem, bool hasBinaryDates) {
+    const SchemaTypeDefImpl& type = *definition.type;
+    if (definition.isArray() && !isItem) return Tag::e_SEQUENCE;
+    switch (type.datatype) {
+        case ZRKAPI_DATATYPE_BOOL:
+            return Tag::e_BOOL;
+        case ZRKAPI_DATATYPE_CHAR:
+        case ZRKAPI_DATATYPE_INT32:
+        case ZRKAPI_DATATYPE_INT64:
+            return Tag::e_INT;
+        case ZRKAPI_DATATYPE_FLOAT32:
+        case ZRKAPI_DATATYPE_FLOAT64:
+            return Tag::e_REAL;
+        case ZRKAPI_DATATYPE_STRING:
+            return Tag::e_UTF8_STRING;
+        case ZRKAPI_DATATYPE_DATE:
+        case ZRKAPI_DATATYPE_TIME:
+        case ZRKAPI_DATATYPE_DATETIME:
+            return hasBinaryDates ? Tag::e_OCTET_STRING : Tag::e_VISIBLE_STRING;
+        case ZRKAPI_DATATYPE_ENUMERATION:
+            return isItem && type.enumeration()->datatype != ZRKAPI_DATATYPE_STRING ? Tag::e_INT : Tag::e_ENUMERATION;
+        case ZRKAPI_DATATYPE_SEQUENCE:
+        case ZRKAPI_DATATYPE_CHOICE:
+            return Tag::e_SEQUENCE;
+        default:
+            return NO_TAG;
+    }
+}
+
+qent::Date dateOf(const zrkapi_Datetime& value) { return {value.year, value.month, value.day}; }
+qent::Time timeOf(const zrkapi_HighPrecisionDatetime& value) {
+    const zrkapi_Datetime& time = value.datetime;
+    return qent::Time(time.hours, time.minutes, time.seconds, time.milliseconds, int(value.picoseconds / 1'000'000));
+}
+
+// The defaults of dates and times stand for no value.
+void setDate(zrkapi_HighPrecisionDatetime* value, qent::Date date) {
+    if (date == qent::Date()) return;
+    value->datetime.year = static_cast<uint16_t>(date.year());
+    value->datetime.month = static_cast<uint8_t>(date.month());
+    value->datetime.day = static_cast<uint8_t>(date.day());
+    value->datetime.parts |= ZRKAPI_DATETIME_DATE;
+}
+void setTime(zrkapi_HighPrecisionDatetime* value, qent::Time time) {
+    if (time.isUnset()) return;
+    value->datetime.hours = static_cast<uint8_t>(time.hour());
+    value->datetime.minutes = static_cast<uint8_t>(time.minute());
+    value->datetime.seconds = static_cast<uint8_t>(time.second());
+    value->datetime.milliseconds = static_cast<uint16_t>(time.millisecond());
+    value->picoseconds = time.microsecond() * 1'000'000u;
+    value->datetime.parts |= ZRKAPI_DATETIME_TIME | ZRKAPI_DATETIME_FRACTION;
+}
+void setLocal(zrkapi_HighPrecisionDatetime* value, qent::Date date) { setDate(value, date); }
+void setLocal(zrkapi_HighPrecisionDatetime* value, qent::Time time) { setTime(value, time); }
+void setLocal(zrkapi_HighPrecisionDatetime* value, const qent::Datetime& datetime) {
+    setDate(value, datetime.date());
+    setTime(value, datetime.time());
+}
+
+}  // namespace
+
+int FieldEncoder::encode(const FieldImpl& element) {
+    const bool hasBinaryDates = d_encoder.options().encodeDateAndTimeTypesAsBinary;
+    const int tagNumber = universalTag(element.definition(), false, hasBinaryDates);
+    const int result = encode(element, e_UNIVERSAL, tagNumber);
+    if (result != 0) d_encoder.logError(e_UNIVERSAL, tagNumber);
+    return result;
+}
+
+int FieldEncoder::encode(const FieldImpl& element, int tagClass, int tagNumber) {
+    if (element.isArray()) return encodeArray(element, tagClass, tagNumber);
+    switch (element.datatype()) {
+        case ZRKAPI_DATATYPE_SEQUENCE:
+            return d_encoder.encodeConstructed(tagClass, tagNumber, [&] { return encodeSequence(element); });
+        case ZRKAPI_DATATYPE_CHOICE:
+            return d_encoder.encodeConstructed(tagClass, tagNumber, [&] {
+                return d_encoder.encodeConstructed(e_CONTEXT_SPECIFIC, 0,
+                                                   [&] { return encodeSelection(element, tagClass, tagNumber); });
+            });
+        default:
+            return encodeValue(element.type(), element.valueAt(0), tagClass, tagNumber);
+    }
+}
+
+int FieldEncoder::encodeSequence(const FieldImpl& sequence) {
+    const qutber::BerEncoder::Nesting nesting(&d_encoder);
+    int position = 0;
+    for (const auto& definition : sequence.type().elements()) {
+        if (encodeMember(*definition, sequence.findAt(position++)) != 0) {
+            d_encoder.logError(e_CONTEXT_SPECIFIC, definition->id, definition->name.string());
+            return -1;
+        }
+    }
+    return 0;
+}
+
+int FieldEncoder::encodeMember(const SchemaFieldDefImpl& definition, const FieldImpl* member) {
+    const bool isOptional = definition.minValues == 0, isPresent = member && !member->isNull();
+    if (isOptional && definition.isNillable) {
+        return d_encoder.encodeConstructed(e_CONTEXT_SPECIFIC, definition.id,
+                                           [&] { return isPresent ? encode(*member, e_CONTEXT_SPECIFIC, 0) : 0; });
+    }
+    if (isOptional && !isPresent) return 0;
+    return member ? encode(*member, e_CONTEXT_SPECIFIC, definition.id) : -1;
+}
+
+int FieldEncoder::encodeSelection(const FieldImpl& choice, int tagClass, int tagNumber) {
+    if (choice.isNull()) {
+        if (!d_encoder.options().disableUnselectedChoiceEncoding) return 0;
+        d_encoder.logError(tagClass, tagNumber);
+        return -1;
+    }
+    const qutber::BerEncoder::Nesting nesting(&d_encoder);
+    const FieldImpl& selection = *std::get<FieldImpl::Elements>(choice.d_content).at(0);
+    const int result = encode(selection, e_CONTEXT_SPECIFIC, selection.definition().id);
+    if (result != 0) {
+        d_encoder.logError(e_CONTEXT_SPECIFIC, selection.definition().id, selection.name().string());
+    }
+    return result;
+}
+
+int FieldEncoder::encodeArray(const FieldImpl& array, int tagClass, int tagNumber) {
+    if (tagClass == e_UNIVERSAL) return -1;  // arrays are members only
+    if (array.numValues() == 0 && !d_encoder.options().encodeEmptyArrays) return 0;
+    const auto* const elements = std::get_if<FieldImpl::Array>(&array.d_content);
+    const int itemTag = universalTag(array.definition(), true, d_encoder.options().encodeDateAndTimeTypesAsBinary);
+    return d_encoder.encodeConstructed(tagClass, tagNumber, [&] {
+        const qutber::BerEncoder::Nesting nesting(&d_encoder);
+        for (size_t i = 0; i < array.numValues(); ++i) {
+            const int result = elements ? encode(*(*elements)[i], e_UNIVERSAL, itemTag)
+                                        : encodeValue(array.type(), array.valueAt(i), e_UNIVERSAL, itemTag);
+            if (result != 0) {
+                d_encoder.logError(tagClass, tagNumber, {}, static_cast<int>(i));
+                return -1;
+            }
+        }
+        return 0;
+    });
+}
+
+int FieldEncoder::encodeValue(const SchemaTypeDefImpl& type, const Value& value, int tagClass, int tagNumber) {
+    const auto write = [&](const auto& held) {
+        using Held = std::decay_t<decltype(held)>;
+        if constexpr (std::is_same_v<Held, float>) {
+            return d_encoder.encodeSimple(double{held}, tagClass, tagNumber);
+        } else if constexpr (std::is_same_v<Held, zrkapi_HighPrecisionDatetime>) {
+            return encodeDatetime(type.datatype, held, tagClass, tagNumber);
+        } else if constexpr (std::is_same_v<Held, const ConstantImpl*>) {
+            if (type.enumeration()->datatype == ZRKAPI_DATATYPE_STRING) {
+                return d_encoder.encodeSimple(held->position, tagClass, tagNumber);
+            }
+            const int32_t* const number = std::get_if<int32_t>(&held->value);
+            return number ? d_encoder.encodeSimple(*number, tagClass, tagNumber) : -1;
+        } else if constexpr (std::is_same_v<Held, std::monostate> || std::is_same_v<Held, Name>) {
+            return -1;
+        } else {
+            return d_encoder.encodeSimple(held, tagClass, tagNumber);
+        }
+    };
+    return std::visit(write, value);
+}
+
+int FieldEncoder::encodeDatetime(int datatype, const zrkapi_HighPrecisionDatetime& value, int tagClass, int tagNumber) {
+    // Members of parts that aren't known may hold anything.
+    const zrkapi_HighPrecisionDatetime known = HighPrecisionDatetimeUtil::keepParts(value, value.datetime.parts);
+    const int offset = known.datetime.offset;
+    if (!HighPrecisionDatetimeUtil::isValid(known) || !qent::DatetimeTz::isValidOffset(offset)) return -1;
+    switch (datatype) {
+        case ZRKAPI_DATATYPE_DATE:
+            return d_encoder.encodeSimple(qent::DateTz(dateOf(known.datetime), offset), tagClass, tagNumber);
+        case ZRKAPI_DATATYPE_TIME:
+            return d_encoder.encodeSimple(qent::TimeTz(timeOf(known), offset), tagClass, tagNumber);
+        default: {
+            const qent::Datetime datetime(dateOf(known.datetime), timeOf(known));
+            return d_encoder.encodeSimple(qent::DatetimeTz(datetime, offset), tagClass, tagNumber);
+        }
+    }
+}
+
+int FieldDecoder::decode(FieldImpl* element) {
+    Node node(&d_decoder);
+    if (int error = readHeader(&node, element->definition(), false)) return error;
+    if (int error = decodeContents(&node, element)) return error;
+    return node.readTrailer();
+}
+
+int FieldDecoder::readHeader(Node* node, const SchemaFieldDefImpl& definition, bool isItem) {
+    if (int error = node->readHeader()) return error;
+    if (node->tagClass() != e_UNIVERSAL) return node->reportError("Expected UNIVERSAL tag class");
+    const int tag = node->tagNumber();
+    if (tag == universalTag(definition, isItem, false) || tag == universalTag(definition, isItem, true)) return 0;
+    return node->reportError("Unexpected tag number");
+}
+
+int FieldDecoder::decodeContents(Node* node, FieldImpl* element) {
+    if (element->isArray()) return decodeArray(node, element);
+    if (element->datatype() == ZRKAPI_DATATYPE_SEQUENCE) return decodeSequence(node, element);
+    if (element->datatype() == ZRKAPI_DATATYPE_CHOICE) return decodeChoice(node, element);
+    Value value;
+    if (int error = decodeValue(node, element->definition(), &value)) return error;
+    return element->store(std::move(value), 0);
+}
+
+int FieldDecoder::decodeSequence(Node* node, FieldImpl* sequence) {
+    if (!node->isConstructed()) return node->reportError("Expected CONSTRUCTED tag type for sequence");
+    while (node->hasMore()) {
+        Node child(&d_decoder);
+        if (int error = child.readHeader()) return error;
+        if (child.tagClass() != e_CONTEXT_SPECIFIC) {
+            return child.reportError("Expected CONTEXT tag class inside sequence");
+        }
+        const int position = sequence->type().findPosition(child.tagNumber());
+        const int error =
+            position < 0 ? child.skipUnknownMember() : decodeMember(&child, sequence->getOrMakeAt(position));
+        if (error) return error;
+    }
+    return 0;
+}
+
+int FieldDecoder::decodeMember(Node* node, FieldImpl* member) {
+    const SchemaFieldDefImpl& definition = member->definition();
+    node->setMember(definition.name.string(), node->formattingMode());
+    const bool isOptional = definition.minValues == 0;
+    if (isOptional && definition.isNillable) {
+        if (!node->isConstructed()) return node->reportError("Expected CONSTRUCTED tag type for nullable");
+        if (node->hasMore()) {
+            Node child(&d_decoder);
+            if (int error = child.readHeader()) return error;
+            if (child.tagClass() != e_CONTEXT_SPECIFIC) {
+                return child.reportError("Expected CONTEXT tag class for inner nillable");
+            }
+            if (child.tagNumber() != 0) return child.reportError("Expected 0 as tag number for inner nillable");
+            if (!member->isArray()) member->setNull();
+            if (int error = decodeContents(&child, member)) return error;
+            if (int error = child.readTrailer()) return error;
+        }
+        return node->readTrailer();
+    }
+    if (isOptional && !member->isArray()) member->setNull();
+    if (int error = decodeContents(node, member)) return error;
+    return node->readTrailer();
+}
+
+int FieldDecoder::decodeChoice(Node* node, FieldImpl* choice) {
+    if (!node->isConstructed()) return node->reportError("Expected CONSTRUCTED tag type for choice");
+    Node wrapper(&d_decoder);
+    if (int error = wrapper.readHeader()) return error;
+    if (wrapper.tagClass() != e_CONTEXT_SPECIFIC) {
+        return wrapper.reportError("Expected CONTEXT tag class for tagged choice");
+    }
+    if (!wrapper.isConstructed()) return wrapper.reportError("Expected CONSTRUCTED tag type for tagged choice");
+    if (wrapper.tagNumber() != 0) return wrapper.reportError("Expected 0 as a tag number for tagged choice");
+    if (wrapper.hasMore()) {
+        if (int error = decodeSelection(choice)) return error;
+    }
+    return wrapper.readTrailer();
+}
+
+int FieldDecoder::decodeSelection(FieldImpl* choice) {
+    Node node(&d_decoder);
+    if (int error = node.readHeader()) return error;
+    if (node.tagClass() != e_CONTEXT_SPECIFIC) {
+        return node.reportError("Expected CONTEXT tag class for internal choice");
+    }
+    const int position = choice->type().findPosition(node.tagNumber());
+    if (position < 0) return node.skipUnknownMember();
+    choice->setNull();  // the last selection counts
+    if (int error = decodeContents(&node, choice->getOrMakeAt(position))) return error;
+    return node.readTrailer();
+}
+
+int FieldDecoder::decodeArray(Node* node, FieldImpl* array) {
+    if (!node->isConstructed()) return node->reportError("Expected CONSTRUCTED tag class for array");
+    while (node->hasMore()) {
+        if (array->numValues() >= static_cast<size_t>(d_decoder.options().maxSequenceSize)) {
+            return node->reportError("Array size exceeds the limit");
+        }
+        if (decodeItem(array) != 0) return node->reportError("Error in decoding array element");
+    }
+    return 0;
+}
+
+int FieldDecoder::decodeItem(FieldImpl* array) {
+    if (auto* const elements = std::get_if<FieldImpl::Array>(&array->d_content)) {
+        auto item = std::make_unique<FieldImpl>(*array->definition().item(), array->isReadOnly());
+        if (int error = decode(item.get())) return error;
+        elements->push_back(std::move(item));
+        return 0;
+    }
+    Node node(&d_decoder);
+    Value value;
+    if (int error = readHeader(&node, array->definition(), true)) return error;
+    if (int error = decodeValue(&node, array->definition(), &value)) return error;
+    if (int error = node.readTrailer()) return error;
+    return array->store(std::move(value), ZRKAPI_ELEMENT_INDEX_END);
+}
+
+template <class T>
+int FieldDecoder::decodeSimple(Node* node, Value* value) {
+    T simple{};
+    if (int error = node->decodeSimple(&simple)) return error;
+    *value = std::move(simple);
+    return 0;
+}
+
+template <class Local>
+int FieldDecoder::decodeDatetime(Node* node, Value* value) {
+    std::variant<Local, qent::WithOffset<Local>> read;
+    if (int error = node->decodeSimple(&read)) return error;
+    zrkapi_HighPrecisionDatetime datetime = HighPrecisionDatetimeUtil::unknown;
+    if (const auto* const withOffset = std::get_if<qent::WithOffset<Local>>(&read)) {
+        setLocal(&datetime, withOffset->local());
+        datetime.datetime.offset = static_cast<int16_t>(withOffset->offset());
+        datetime.datetime.parts |= ZRKAPI_DATETIME_OFFSET;
+    } else {
+        setLocal(&datetime, std::get<Local>(read));
+    }
+    *value = datetime;
+    return 0;
+}
+
+int FieldDecoder::decodeValue(Node* node, const SchemaFieldDefImpl& definition, Value* value) {
+    switch (definition.type->datatype) {
+        case ZRKAPI_DATATYPE_BOOL:
+            return decodeSimple<bool>(node, value);
+        case ZRKAPI_DATATYPE_CHAR:
+            return decodeSimple<char>(node, value);
+        case ZRKAPI_DATATYPE_INT32:
+            return decodeSimple<int32_t>(node, value);
+        case ZRKAPI_DATATYPE_INT64:
+            return decodeSimple<int64_t>(node, value);
+        case ZRKAPI_DATATYPE_FLOAT32:
+            return decodeSimple<float>(node, value);
+        case ZRKAPI_DATATYPE_FLOAT64:
+            return decodeSimple<double>(node, value);
+        case ZRKAPI_DATATYPE_STRING:
+            return decodeSimple<std::string>(node, value);
+        case ZRKAPI_DATATYPE_DATE:
+            return decodeDatetime<qent::Date>(node, value);
+        case ZRKAPI_DATATYPE_TIME:
+            return decodeDatetime<qent::Time>(node, value);
+        case ZRKAPI_DATATYPE_DATETIME:
+            return decodeDatetime<qent::Datetime>(node, value);
+        case ZRKAPI_DATATYPE_ENUMERATION:
+            if (int error = decodeSimple<int32_t>(node, value)) return error;
+            return ValueConversion::decode(value, definition) ? 0
+                                                              : node->reportError("Error converting enumeration value");
+        default:
+            return node->reportError("Error reading value for simple type");
+    }
+}
+
+}  // namespace Tarnwell

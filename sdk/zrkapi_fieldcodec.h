@@ -1,0 +1,58 @@
+// Trees of elements in BER. What the schema says of an element stands for a table of members: its ids are tags, and
+// whether it may be missing or null decides how it is wrapped. The encoder and the decoder call this for a FieldImpl.
+#pragma once
+
+#include "qutber_berdecoder.h"
+#include "qutber_berencoder.h"
+#include "zrkapi_fieldimpl.h"
+
+namespace Tarnwell {
+
+class FieldEncoder {
+public:
+    explicit FieldEncoder(qutber::BerEncoder* encoder) : d_encoder(*encoder) {}
+
+    // As an element of its own, or under a tag that the caller gives it in a record of his.
+    [[nodiscard]] int encode(const FieldImpl& element);
+    [[nodiscard]] int encode(const FieldImpl& element, int tagClass, int tagNumber);
+
+private:
+    int encodeSequence(const FieldImpl& sequence);
+    int encodeMember(const SchemaFieldDefImpl& definition, const FieldImpl* member);
+    int encodeSelection(const FieldImpl& choice, int tagClass, int tagNumber);
+    int encodeArray(const FieldImpl& array, int tagClass, int tagNumber);
+    int encodeValue(const SchemaTypeDefImpl& type, const Value& value, int tagClass, int tagNumber);
+    int encodeDatetime(int datatype, const zrkapi_HighPrecisionDatetime& value, int tagClass, int tagNumber);
+
+    qutber::BerEncoder& d_encoder;
+};
+
+class FieldDecoder {
+public:
+    explicit FieldDecoder(qutber::BerDecoder* decoder) : d_decoder(*decoder) {}
+
+    // Into an element that has just been made. On failure it keeps what was read before.
+    [[nodiscard]] int decode(FieldImpl* element);
+
+private:
+    using Node = qutber::BerDecoderNode;
+
+    int readHeader(Node* node, const SchemaFieldDefImpl& definition, bool isItem);
+    int decodeContents(Node* node, FieldImpl* element);
+    int decodeSequence(Node* node, FieldImpl* sequence);
+    int decodeMember(Node* node, FieldImpl* member);
+    int decodeChoice(Node* node, FieldImpl* choice);
+    int decodeSelection(FieldImpl* choice);
+    int decodeArray(Node* node, FieldImpl* array);
+    int decodeItem(FieldImpl* array);
+    int decodeValue(Node* node, const SchemaFieldDefImpl& definition, Value* value);
+
+    template <class T>
+    int decodeSimple(Node* node, Value* value);
+    template <class Local>
+    int decodeDatetime(Node* node, Value* value);
+
+    qutber::BerDecoder& d_decoder;
+};
+
+}  // namespace Tarnwell

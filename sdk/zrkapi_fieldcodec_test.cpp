@@ -1,0 +1,273 @@
+#include "zrkapi_fieldcodec.h"
+
+#include "qensb_fixedmemstreambuf.h"
+#include "qensb_memoutstreambuf.h"
+#include "qutber_testutil.h"
+#include "zrkapi_datetimetextutil.h"
+#include "zrkapi_testschema.h"
+#include "zrkapi_testutil.h"
+
+using namespace Tarnwell;
+using qutber::fromHex;
+using qutber::toHex;
+
+namespace {
+
+std::string encode(const FieldImpl& element, const qutber::BerEncoderOptions& options = {}) {
+    qensb::MemOutStreamBuf buffer;
+    return qutber::BerEncoder(options).encode(&buffer, element) == 0 ? std::string(buffer.view()) : "failed";
+}
+
+int decode(std::string_view octets, FieldImpl* element, qutber::BerDecoder* decoder) {
+    qensb::FixedMemInStreamBuf buffer(octets.data(), std::ssize(octets));
+    return decoder->decode(&buffer, element);
+}
+
+std::string print(const FieldImpl& element) {
+    return printed(zrkapi_Element_print, const_cast<FieldImpl*>(&element), 0, -1);
+}
+
+// A sequence with one element of the given kind, and its octets between those of the sequence.
+struct Member {
+    explicit Member(SchemaFieldProperties properties)
+        : definition({.name = Name("root"), .type = schema.sequence({std::move(properties)})}) {}
+
+    FieldImpl* get() {
+        FieldImpl* member = nullptr;
+        EXPECT_EQ(root.getOrMakeElement(&member, "member"), 0);
+        return member;
+    }
+    std::string octets(const qutber::BerEncoderOptions& options = {}) const {
+        const std::string all = encode(root, options);
+        return all == "failed" ? all : toHex(std::string_view(all).substr(2, all.size() - 4));
+    }
+
+    TestSchema schema;
+    SchemaFieldDefImpl definition;
+    FieldImpl root{definition};
+};
+
+}  // namespace
+
+TEST(FieldCodec, writesAndReadsEveryKindOfMember) {
+    TestSchema schema;
+    const auto type = [&](int datatype) { return schema.type(datatype); };
+    SchemaTypeDefImpl* const number = type(ZRKAPI_DATATYPE_INT32);
+    SchemaTypeDefImpl* const row = schema.sequence({{.name = Name("x"), .id = 1, .type = number}});
+    SchemaTypeDefImpl* const choice = schema.choice({{.name = Name("x"), .id = 4, .type = number}});
+    const auto required = [](int id, SchemaTypeDefImpl* type) {
+        return SchemaFieldProperties{.name = Name("member"), .id = id, .type = type, .minValues = 1};
+    };
+    const auto optional = [](int id, SchemaTypeDefImpl* type, bool isNillable = false, size_t maxValues = 1) {
+        return SchemaFieldProperties{
+            .name = Name("member"), .id = id, .type = type, .maxValues = maxValues, .isNillable = isNillable};
+    };
+    const struct {
+        SchemaFieldProperties member;
+        std::vector<Value> values;
+        const char* octets;
+        const char* text;
+    } cases[] = {
+        {required(3, number), {5}, "83 01 05", "member = 5"},
+        {required(2, number), {300}, "82 02 01 2C", "member = 300"},
+        {required(1, type(ZRKAPI_DATATYPE_BOOL)), {true}, "81 01 01", "member = true"},
+        {required(1, type(ZRKAPI_DATATYPE_CHAR)), {'a'}, "81 01 61", "member = 'a'"},
+        {required(1, type(ZRKAPI_DATATYPE_INT64)), {int64_t{-1}}, "81 01 FF", "member = -1"},
+        {required(1, type(ZRKAPI_DATATYPE_FLOAT32)), {1.0F}, "81 03 80 00 01", "member = 1.000000"},
+        {required(1, type(ZRKAPI_DATATYPE_STRING)), {std::string("ab")}, "81 02 61 62", "member = \"ab\""},
+        {required(1, schema.enumeration()), {Name("SHORT")}, "81 01 02", "member = SHORT"},
+        {required(1, schema.enumeration(ZRKAPI_DATATYPE_INT32)), {Name("SHORT")}, "81 01 0C", "member = SHORT"},
+        {optional(1, number, false, unbounded),
+         {1, 2, 3},
+         "A1 80 02 01 01 02 01 02 02 01 03 00 00",
+         "member[] = { 1 2 3 }"},
+        {optional(1, number, false, unbounded), {}, "A1 80 00 00", "member[] = { }"},
+        {optional(1, schema.enumeration(), false, unbounded),
+         {Name("SELL")},
+         "A1 80 0A 01 01 00 00",
+         "member[] = { SELL }"},
+        {optional(1, schema.enumeration(ZRKAPI_DATATYPE_INT32), false, unbounded),
+         {Name("SELL")},
+         "A1 80 02 01 0B 00 00",
+         "member[] = { SELL }"},
+        {optional(2, number, true), {}, "A2 80 00 00", "member = "},
+        {optional(2, number, true), {7}, "A2 80 80 01 07 00 00", "member = 7"},
+        {required(1, choice), {}, "A1 80 A0 80 00 00 00 00", "member = { }"},
+        {optional(1, row, false, unbounded), {}, "A1 80 00 00", "member[] = { }"},
+    };
+    for (const auto& row : cases) {
+        Member written(row.member), read(row.member);
+        for (const Value& value : row.values) {
+            const size_t index = row.member.maxValues > 1 ? ZRKAPI_ELEMENT_INDEX_END : 0;
+            ASSERT_EQ(written.get()->setValue(value, index), 0);
+        }
+        written.get();
+        EXPECT_EQ(written.octets(), row.octets);
+
+        qutber::BerDecoder decoder;
+        EXPECT_EQ(decode(encode(written.root), &read.root, &decoder), 0) << decoder.loggedMessages();
+        EXPECT_EQ(print(read.root), std::string("root = { ") + row.text + " }");
+    }
+    Member absent(optional(2, number));
+    EXPECT_EQ(absent.octets(), "");
+    absent.get();
+    EXPECT_EQ(absent.octets(), "");
+    Member array(optional(2, number, false, unbounded));
+    array.get();
+    EXPECT_EQ(array.octets({.encodeEmptyArrays = false}), "");
+}
+
+TEST(FieldCodec, writesDatesAsTextOrBinary) {
+    const struct {
+        int datatype;
+        const char *text, *readFromText, *readFromBinary;
+    } cases[] = {
+        // A binary form without an offset is the shorter one.
+        {ZRKAPI_DATATYPE_DATE, "2024-01-15", "2024-01-15+00:00", "2024-01-15"},
+        {ZRKAPI_DATATYPE_TIME, "10:30:00.123456", "10:30:00.123+00:00", "10:30:00.123"},
+        {ZRKAPI_DATATYPE_TIME, "10:30:00+01:00", "10:30:00.000+01:00", "10:30:00.000+01:00"},
+        {ZRKAPI_DATATYPE_DATETIME, "2024-01-15T10:30-05:00", "2024-01-15T10:30:00.000-05:00",
+         "2024-01-15T10:30:00.000-05:00"},
+        {ZRKAPI_DATATYPE_DATETIME, "10:30+01:00", "10:30:00.000+01:00", "10:30:00.000+01:00"},
+    };
+    for (const auto& row : cases) {
+        for (const bool isBinary : {false, true}) {
+            TestSchema schema;
+            SchemaFieldDefImpl definition({.name = Name("time"), .type = schema.type(row.datatype)});
+            FieldImpl written(definition), read(definition);
+            ASSERT_EQ(written.setValue(std::string(row.text)), 0);
+            const std::string octets = encode(written, {.encodeDateAndTimeTypesAsBinary = isBinary});
+            EXPECT_EQ(octets[0], isBinary ? 4 : 26);
+            qutber::BerDecoder decoder;
+            EXPECT_EQ(decode(octets, &read, &decoder), 0) << decoder.loggedMessages();
+            EXPECT_EQ(print(read), std::string("time = ") + (isBinary ? row.readFromBinary : row.readFromText));
+        }
+    }
+}
+
+TEST(FieldCodec, refusesWhatHasNoForm) {
+    TestSchema schema;
+    SchemaTypeDefImpl* const number = schema.type(ZRKAPI_DATATYPE_INT32);
+    SchemaFieldProperties member{.name = Name("member"), .id = 1, .type = number, .minValues = 1};
+    Member required(member);
+    EXPECT_EQ(encode(required.root), "failed");  // there is none
+    required.get();
+    EXPECT_EQ(encode(required.root), "failed");  // it has no value
+
+    member.type = schema.enumeration();
+    Member enumeration(member);
+    enumeration.get();
+    EXPECT_EQ(encode(enumeration.root), "failed");
+
+    member.type = schema.type(ZRKAPI_DATATYPE_DATETIME);
+    for (const char* text : {"2024-13-01", "24:00:00", "2024-01-15+24:00"}) {
+        Member time(member);
+        ASSERT_EQ(time.get()->setValue(std::string(text)), 0);
+        EXPECT_EQ(encode(time.root), "failed") << text;
+    }
+
+    member.type = schema.choice({{.name = Name("x"), .type = number}});
+    Member choice(member);
+    choice.get();
+    EXPECT_EQ(encode(choice.root, {.disableUnselectedChoiceEncoding = true}), "failed");
+
+    SchemaFieldDefImpl array({.name = Name("array"), .type = number, .maxValues = unbounded});
+    EXPECT_EQ(encode(FieldImpl(array)), "failed");
+}
+
+namespace {
+
+// A tree with all that BER can carry.
+struct Message {
+    TestSchema schema;
+    SchemaTypeDefImpl* number = schema.type(ZRKAPI_DATATYPE_INT32);
+    SchemaTypeDefImpl* row = schema.sequence(
+        {{.name = Name("time"), .type = schema.type(ZRKAPI_DATATYPE_DATETIME)}, {.name = Name("x"), .type = number}});
+    SchemaTypeDefImpl* content =
+        schema.choice({{.name = Name("number"), .type = number}, {.name = Name("row"), .type = row}});
+    SchemaFieldDefImpl definition{
+        {.name = Name("message"),
+         .type = schema.sequence({{.name = Name("text"), .type = schema.type(ZRKAPI_DATATYPE_STRING)},
+                                  {.name = Name("rows"), .type = row, .maxValues = unbounded},
+                                  {.name = Name("content"), .type = content, .isNillable = true},
+                                  {.name = Name("side"), .type = schema.enumeration(), .maxValues = 5}})}};
+};
+
+std::string sample(const Message& message) {
+    FieldImpl root(const_cast<SchemaFieldDefImpl&>(message.definition));
+    FieldImpl *rows = nullptr, *row = nullptr, *side = nullptr, *content = nullptr;
+    EXPECT_EQ(root.setElement(Name("text"), std::string("hello")), 0);
+    EXPECT_EQ(root.getOrMakeElement(&rows, "rows"), 0);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(rows->appendElement(&row), 0);
+        EXPECT_EQ(row->setElement(Name("time"), std::string("2024-01-15T10:30:00Z")), 0);
+        EXPECT_EQ(row->setElement(Name("x"), i), 0);
+    }
+    EXPECT_EQ(root.getOrMakeElement(&content, "content"), 0);
+    EXPECT_EQ(content->setChoice(&row, Name("row")), 0);
+    EXPECT_EQ(row->setElement(Name("x"), 7), 0);
+    EXPECT_EQ(root.getOrMakeElement(&side, "side"), 0);
+    EXPECT_EQ(side->setValue(Name("SELL"), ZRKAPI_ELEMENT_INDEX_END), 0);
+    return encode(root);
+}
+
+}  // namespace
+
+TEST(FieldCodec, survivesEveryTruncationAndChangedBit) {
+    const Message message;
+    const std::string octets = sample(message);
+    qutber::BerDecoder decoder;
+    const auto read = [&](std::string_view input) {
+        FieldImpl root(const_cast<SchemaFieldDefImpl&>(message.definition), true);
+        const int result = decode(input, &root, &decoder);
+        return std::pair(result, print(root));
+    };
+    EXPECT_EQ(
+        read(octets).second,
+        "message = { text = \"hello\" rows[] = { rows = { time = 2024-01-15T10:30:00.000+00:00 x = 0 } "
+        "rows = { time = 2024-01-15T10:30:00.000+00:00 x = 1 } } content = { row = { x = 7 } } side[] = { SELL } }");
+    for (size_t size = 0; size < octets.size(); ++size)
+        EXPECT_NE(read(std::string_view(octets).substr(0, size)).first, 0);
+    for (size_t bit = 0; bit < 8 * octets.size(); ++bit) {
+        std::string changed = octets;
+        changed[bit / 8] = static_cast<char>(changed[bit / 8] ^ 1 << bit % 8);
+        (void)read(changed);
+    }
+}
+
+TEST(FieldCodec, keepsOnlyWhatItCouldRead) {
+    TestSchema schema;
+    SchemaTypeDefImpl* const number = schema.type(ZRKAPI_DATATYPE_INT32);
+    SchemaTypeDefImpl* const choice =
+        schema.choice({{.name = Name("x"), .id = 4, .type = number}, {.name = Name("y"), .id = 5, .type = number}});
+    const struct {
+        SchemaTypeDefImpl* type;
+        size_t maxValues;
+        const char* octets;
+        const char* error;
+        const char* text;
+    } cases[] = {
+        {number, 1, "85 01 07 81 01 05", "", "member = 5"},
+        {number, 1, "81 01 06 81 01 05", "", "member = 5"},
+        {number, 1, "81 05 01 01 01 01 01", "Error reading value for simple type", "member = "},
+        {number, 1, "A1 80 00 00", "Expected PRIMITIVE tag type for simple type", "member = "},
+        {number, 1, "02 01 05", "Expected CONTEXT tag class inside sequence", ""},
+        {number, unbounded, "A1 80 02 01 01 02 00 04 01 05 00 00", "Unexpected tag number", "member[] = { 1 0 }"},
+        {number, 2, "A1 80 02 01 01 02 01 02 02 01 03 02 01 04 00 00", "Array size exceeds the limit",
+         "member[] = { 1 2 3 }"},
+        {schema.enumeration(), 1, "81 01 03", "Error converting enumeration value", "member = "},
+        {schema.enumeration(), unbounded, "A1 80 0A 01 03 00 00", "Error converting enumeration value",
+         "member[] = { }"},
+        {choice, 1, "A1 80 A0 80 84 01 07 00 00 00 00 A1 80 A0 80 85 01 08 00 00 00 00", "", "member = { y = 8 }"},
+        {choice, 1, "A1 80 A0 80 86 01 07 00 00 00 00", "", "member = { }"},
+        {choice, 1, "A1 80 A1 80", "Expected 0 as a tag number for tagged choice", "member = { }"},
+    };
+    for (const auto& row : cases) {
+        Member read({.name = Name("member"), .id = 1, .type = row.type, .maxValues = row.maxValues});
+        qutber::BerDecoder decoder({.maxSequenceSize = 3});
+        const int result = decode(fromHex(std::string("30 80 ") + row.octets + " 00 00"), &read.root, &decoder);
+        EXPECT_EQ(result != 0, *row.error != 0) << row.octets;
+        EXPECT_NE(decoder.loggedMessages().find(row.error), std::string::npos) << decoder.loggedMessages();
+        EXPECT_EQ(print(read.root), *row.text ? std::string("root = { ") + row.text + " }" : "root = { }");
+    }
+}
