@@ -13,8 +13,10 @@ class EventFifo {
 public:
     using Events = std::deque<Ref<EventImpl>>;
 
-    void pushBack(Ref<EventImpl> event);
-    void pushFront(Ref<EventImpl> event);
+    virtual ~EventFifo() = default;
+
+    virtual void pushBack(Ref<EventImpl> event);
+    virtual void pushFront(Ref<EventImpl> event);
 
     // Waits as long as it takes.
     Ref<EventImpl> popFront();
@@ -24,14 +26,16 @@ public:
     Ref<EventImpl> tryPopFront();
 
     // Empties the queue. The caller destroys the events, holding no lock: that can call the application.
-    Events removeAll();
+    virtual Events removeAll();
 
-private:
+protected:
     Ref<EventImpl> takeFirst() REQUIRES(d_mutex);
 
     qormt::Mutex d_mutex;
-    qormt::Condition d_notEmpty{qors::SystemClockType::e_MONOTONIC};
     Events d_events GUARDED_BY(d_mutex);
+
+private:
+    qormt::Condition d_notEmpty{qors::SystemClockType::e_MONOTONIC};
 };
 
 }  // namespace Tarnwell
