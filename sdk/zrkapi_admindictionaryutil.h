@@ -8,6 +8,7 @@
 #include "apimsg_resolution.h"
 #include "apimsg_resultcode.h"
 #include "zrkapi_detailedresult.h"
+#include "zrkapi_name.h"
 
 namespace Tarnwell {
 
@@ -33,6 +34,9 @@ struct ErrorReason {
 struct AdminDictionaryUtil {
     // The tree of a message that an AdminServiceHolder has made.
     static FieldImpl& elements(MessageImpl& message);
+
+    // The sequence, choice or array of these within another element; null where its type has none of that name.
+    static FieldImpl* findOrMakeComplex(FieldImpl* parent, Name name);
 
     static void fillErrorInfo(FieldImpl* errorInfo, const ErrorReason& reason);
 

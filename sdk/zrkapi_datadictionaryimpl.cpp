@@ -1,5 +1,7 @@
 #include "zrkapi_datadictionaryimpl.h"
 
+#include "zrkapi_fieldimpl.h"
+
 namespace Tarnwell {
 
 DataDictionaryImpl::DataDictionaryImpl() {
@@ -36,6 +38,16 @@ SchemaTypeDefImpl* DataDictionaryImpl::findType(Name name) const {
 int DataDictionaryImpl::addType(std::unique_ptr<SchemaTypeDefImpl> type) {
     const Name name = type->name;
     return d_types.try_emplace(name, std::move(type)).second ? 0 : 1;
+}
+
+std::shared_ptr<FieldImpl> makeElement(std::shared_ptr<const DataDictionaryImpl> dictionary,
+                                       SchemaFieldDefImpl& definition, bool isReadOnly) {
+    struct Kept {
+        std::shared_ptr<const DataDictionaryImpl> dictionary;
+        FieldImpl element;  // destroyed before what it points to
+    };
+    const std::shared_ptr<Kept> kept(new Kept{std::move(dictionary), FieldImpl(definition, isReadOnly)});
+    return {kept, &kept->element};
 }
 
 }  // namespace Tarnwell

@@ -1,0 +1,132 @@
+#include "zrkapi_adminserviceholder.h"
+
+#include <iterator>
+
+#include "qutl_log.h"
+#include "zrkapi_adminschema.h"
+#include "zrkapi_dictionaryutil.h"
+#include "zrkapi_fieldimpl.h"
+
+namespace Tarnwell {
+namespace {
+
+ZRK_LOG_CATEGORY("admindictionaryutil");
+
+// By type, from 1 on. The categories are the choices that the messages are selections of.
+constexpr struct {
+    const char* message;
+    const char* category;
+} messages[] = {{"SessionStarted", "SessionStatusEvents"},
+                {"SessionTerminated", "SessionStatusEvents"},
+                {"SessionStartupFailure", "SessionStatusEvents"},
+                {"RequestFailure", "RequestStatusEvents"},
+                {"SubscriptionTerminated", "SubscriptionStatusEvents"},
+                {"SubscriptionStarted", "SubscriptionStatusEvents"},
+                {"SubscriptionFailure", "SubscriptionStatusEvents"},
+                {"SlowConsumerWarning", "AdminEvents"},
+                {"ServiceOpened", "ServiceStatusEvents"},
+                {"ServiceOpenFailure", "ServiceStatusEvents"},
+                {"ServiceRegistered", "ServiceStatusEvents"},
+                {"ServiceRegisterFailure", "ServiceStatusEvents"},
+                {"ServiceDeregistered", "ServiceStatusEvents"},
+                {"ServiceDeregisterFailure", "ServiceStatusEvents"},
+                {"ServiceDown", "ServiceStatusEvents"},
+                {"ServiceUp", "ServiceStatusEvents"},
+                {"ResolutionSuccess", "ResolutionStatusEvents"},
+                {"ResolutionFailure", "ResolutionStatusEvents"},
+                {"TopicSubscribed", "TopicStatusEvents"},
+                {"TopicUnsubscribed", "TopicStatusEvents"},
+                {"TopicRecap", "TopicStatusEvents"},
+                {"TopicActivated", "TopicStatusEvents"},
+                {"TopicDeactivated", "TopicStatusEvents"},
+                {"AuthorizationSuccess", "AuthorizationEvents"},
+                {"TokenGenerationFailure", "TokenStatusEvents"},
+                {"TokenGenerationSuccess", "TokenStatusEvents"},
+                {"PermissionRequest", "PermissionRequestOperation"},
+                {"TopicCreated", "TopicStatusEvents"},
+                {"TopicCreateFailure", "TopicStatusEvents"},
+                {"ServiceFailoverError", "ServiceStatusEvents"},
+                {"TopicFailoverError", "TopicStatusEvents"},
+                {"SessionConnectionUp", "SessionStatusEvents"},
+                {"SessionConnectionDown", "SessionStatusEvents"},
+                {"ServiceAvailabilityInfo", "ServiceStatusEvents"},
+                {"SlowConsumerWarningCleared", "AdminEvents"},
+                {"DataLoss", "AdminEvents"},
+                {"TopicDeleted", "TopicStatusEvents"},
+                {"TopicResubscribed", "TopicStatusEvents"},
+                {"RequestTemplateAvailable", "AdminEvents"},
+                {"RequestTemplatePending", "AdminEvents"},
+                {"RequestTemplateTerminated", "AdminEvents"},
+                {"SubscriptionStreamsActivated", "SubscriptionStatusEvents"},
+                {"SubscriptionStreamsDeactivated", "SubscriptionStatusEvents"},
+                {"SessionClusterInfo", "SessionStatusEvents"},
+                {"SessionClusterUpdate", "SessionStatusEvents"}};
+
+void setResubscriptionId(FieldImpl* elements, std::optional<int> id) {
+    if (!id) return;
+    const Name name("resubscriptionId");
+    if (elements->definition().type->findPosition(name) < 0) {
+        ZRK_LOG(WARN) << "The admin schema does not contain " << name.string();
+    } else {
+        (void)elements->setElement(name, *id);
+    }
+}
+
+}  // namespace
+
+AdminServiceHolder::AdminServiceHolder()
+    : d_adminService(DictionaryUtil::createService(SERVICE_NAME, AdminSchema::definition())) {
+    if (!d_adminService) ZRK_LOG(ERROR) << "The built-in schema of " << SERVICE_NAME << " can't be used";
+}
+
+Ref<MessageImpl> AdminServiceHolder::createAdminMessage(AdminMessageType type, const zrkapi_CorrelationId& id,
+                                                        std::optional<int> resubscriptionId) const {
+    const size_t index = size_t(type) - 1;
+    if (index >= std::size(messages)) {
+        ZRK_LOG(ERROR) << "Unknown admin message type: " << int(type);
+        return nullptr;
+    }
+    if (!d_adminService) return nullptr;
+    const auto& [messageName, categoryName] = messages[index];
+    const SchemaTypeDefImpl* const category = d_adminService->dictionary->findType(Name(categoryName));
+    if (!category) {
+        ZRK_LOG(ERROR) << "The admin schema does not contain categoryName=" << categoryName;
+        return nullptr;
+    }
+    const int position = category->findPosition(Name(messageName));
+    if (position < 0) {
+        ZRK_LOG(ERROR) << "The admin schema does not contain eventName=" << messageName
+                       << " categoryName=" << categoryName;
+        return nullptr;
+    }
+    const auto elements = makeElement(d_adminService->dictionary, *category->elements()[position], true);
+    setResubscriptionId(elements.get(), resubscriptionId);
+    const Ref<MessageImpl> message = make<MessageImpl>(elements, id);
+    zrkapi_HighResolutionClock_now(&message->timeReceived.emplace());
+    return message;
+}
+
+Ref<MessageImpl> AdminServiceHolder::createReasonMessage(AdminMessageType type, const ErrorReason& reason,
+                                                         const zrkapi_CorrelationId& id,
+                                                         std::optional<int> resubscriptionId) const {
+    const Ref<MessageImpl> message = createAdminMessage(type, id, resubscriptionId);
+    if (!message) return nullptr;
+    FieldImpl* const errorInfo =
+        AdminDictionaryUtil::findOrMakeComplex(&AdminDictionaryUtil::elements(*message), Name("reason"));
+    if (errorInfo) AdminDictionaryUtil::fillErrorInfo(errorInfo, reason);
+    return message;
+}
+
+Ref<MessageImpl> AdminServiceHolder::createErrorInfoMessage(AdminMessageType type, const apimsg::ResultCode& result,
+                                                            const zrkapi_CorrelationId& id,
+                                                            const char* exceptionsElementName,
+                                                            std::optional<int> resubscriptionId) const {
+    const Ref<MessageImpl> message = createReasonMessage(type, ErrorReason(result), id, resubscriptionId);
+    if (!message || !exceptionsElementName || result.exceptions.empty()) return message;
+    FieldImpl* const array =
+        AdminDictionaryUtil::findOrMakeComplex(&AdminDictionaryUtil::elements(*message), Name(exceptionsElementName));
+    if (array) AdminDictionaryUtil::fillFieldExceptions(array, result.exceptions);
+    return message;
+}
+
+}  // namespace Tarnwell
