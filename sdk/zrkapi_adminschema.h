@@ -1,12 +1,13 @@
-// The definition of the service that the library's own messages belong to.
+// The definition of the service that the library's own messages belong to: the XML document beside this file, which is
+// built into the library.
 #pragma once
 
-#include "apisvsch_svcdefinition.h"
+#include <string_view>
 
 namespace Tarnwell {
 
 struct AdminSchema {
-    static apisvsch::ServiceDefinition definition();
+    static const std::string_view document;
 };
 
 }  // namespace Tarnwell

@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "qutl_log.h"
+#include "qutxml_decoder.h"
 #include "zrkapi_adminschema.h"
 #include "zrkapi_dictionaryutil.h"
 #include "zrkapi_fieldimpl.h"
@@ -62,6 +63,13 @@ constexpr struct {
                 {"SessionClusterInfo", "SessionStatusEvents"},
                 {"SessionClusterUpdate", "SessionStatusEvents"}};
 
+apisvsch::ServiceDefinition readDefinition() {
+    apisvsch::ServiceDefinition definition;
+    qutxml::Decoder decoder;
+    if (decoder.decode(AdminSchema::document, &definition) != 0) ZRK_LOG(ERROR) << decoder.loggedMessages();
+    return definition;
+}
+
 void setResubscriptionId(FieldImpl* elements, std::optional<int> id) {
     if (!id) return;
     const Name name("resubscriptionId");
@@ -75,7 +83,7 @@ void setResubscriptionId(FieldImpl* elements, std::optional<int> id) {
 }  // namespace
 
 AdminServiceHolder::AdminServiceHolder()
-    : d_adminService(DictionaryUtil::createService(SERVICE_NAME, AdminSchema::definition())) {
+    : d_adminService(DictionaryUtil::createService(SERVICE_NAME, readDefinition())) {
     if (!d_adminService) ZRK_LOG(ERROR) << "The built-in schema of " << SERVICE_NAME << " can't be used";
 }
 
