@@ -59,6 +59,21 @@ protected:
     std::string directory;
 };
 
+// In a process of its own, whose files can't grow beyond the size: what they answer is as on a full disk.
+template <class Test>
+bool isTrueOnFullDisk(rlim_t size, Test test) {
+    const pid_t child = fork();
+    if (child == 0) {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{size, size};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        _exit(test() ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    return status == 0;
+}
+
 constexpr EncryptLogging::Key KEY{"sixteen letters"};
 
 std::string encode(const std::string& record) {
@@ -124,31 +139,23 @@ TEST_F(SecureLogTest, refusesFilesThatOthersHavePlanted) {
 }
 
 TEST_F(SecureLogTest, writesNoPartOfARecord) {
-    const pid_t child = fork();  // with a limit for files in place of a full disk
-    if (child == 0) {
-        signal(SIGXFSZ, SIG_IGN);
-        const rlimit limit{100, 100};
-        setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_TRUE(isTrueOnFullDisk(100, [&] {
         Appender appender("svc", directory, 90, 2);
-        const bool isRight = appender.write(std::string(80, 'a')) == Appender::WRITTEN &&
-                             appender.write(std::string(80, 'b')) == Appender::WRITE_FAILED &&
-                             appender.write(std::string(15, 'c')) == Appender::WRITTEN;
-        _exit(isRight ? 0 : 1);
-    }
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
+        return appender.write(std::string(80, 'a')) == Appender::WRITTEN &&
+               appender.write(std::string(80, 'b')) == Appender::WRITE_FAILED &&
+               appender.write(std::string(15, 'c')) == Appender::WRITTEN;
+    }));
     EXPECT_EQ(get("svc.log"), std::string(80, 'a') + std::string(15, 'c'));
 }
 
-TEST_F(SecureLogTest, keepsTheCurrentFileWhenItCannotBeCopied) {
-    put("svc.log", "old");
-    fs::create_directories(directory + "svc.log.new/x");  // in the way of the copy
-    Appender appender("svc", directory, 1, 2);
-    testing::internal::CaptureStderr();
-    EXPECT_EQ(appender.write("new"), Appender::ROLL_OVER_FAILED);
-    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Failed to rollover " + directory + "svc.log\n"));
-    EXPECT_EQ(get("svc.log"), "old");
+TEST_F(SecureLogTest, keepsAllFilesWhenTheCurrentOneCannotBeCopied) {
+    const std::string old(200, 'x');
+    put("svc.log", old);
+    put("svc.1.log", "1");
+    EXPECT_TRUE(isTrueOnFullDisk(
+        100, [&] { return Appender("svc", directory, 90, 3).write("new") == Appender::ROLL_OVER_FAILED; }));
+    EXPECT_EQ(get("svc.log"), old);
+    EXPECT_THAT(files(), ElementsAre("svc.1.log", "svc.log", "svc.log.lck"));
 }
 
 TEST_F(SecureLogTest, findsItsFilesAgainWhenTheyHaveBeenDeleted) {
