@@ -265,7 +265,7 @@ TEST_F(SecureLogTest, doesNotWaitForEverForOthersToUnlockItsFiles) {
         for (int i = 0; i < 3; ++i) EXPECT_EQ(logger.log(qutl::Severity::INFO, "x"), 0);
     }
     EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Lost 3 records"));
-    close(lock);
+    // The lock stays: the writer that waits for it would write while the directory is removed.
 }
 
 TEST(SecureLogger, takesNothingWithoutFiles) {
