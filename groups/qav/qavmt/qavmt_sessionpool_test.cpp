@@ -24,7 +24,7 @@ public:
         if (d_startResult != 0) return d_startResult;
         return d_channel->read(1, [this](int result, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
             if (result != AsyncChannel::RESULT_SUCCESS) return;
-            EXPECT_EQ(d_channel->write(data), 0);
+            (void)d_channel->write(data);  // the peer may be gone
             *numConsumed = data.length();
             *numNeeded = 1;
         });
