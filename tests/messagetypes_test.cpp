@@ -5,6 +5,8 @@
 #include "qenat_print.h"
 #include "qutber_berdecoder.h"
 #include "qutber_berencoder.h"
+#include "qutxml_decoder.h"
+#include "qutxml_encoder.h"
 
 using namespace Tarnwell;
 
@@ -19,14 +21,18 @@ struct ForGoogletest<std::tuple<Types...>> {
 
 template <class T>
 struct MessageType : testing::Test {
-    // The default value, then filled ones: enough of them that each selection has its turn.
     template <class Check>
     static void forValues(Check&& check) {
-        T value{};
-        check(value);
+        check(T{});
+        forFilledValues(check);
+    }
+
+    // Enough of them that each selection has its turn.
+    template <class Check>
+    static void forFilledValues(Check&& check) {
         for (int seed = 0; seed < 12; ++seed) {
             int counter = seed;
-            value = {};
+            T value{};
             fill(qenat::typeOf<T>, &value, &counter);
             check(value);
         }
@@ -48,6 +54,24 @@ TYPED_TEST(MessageType, SurvivesBer) {
             ASSERT_EQ(buffer.in_avail(), 0);
             ASSERT_TRUE(areEqual(qenat::typeOf<TypeParam>, &value, &result)) << qenat::printed(value) << '\n'
                                                                              << qenat::printed(result);
+        }
+    });
+}
+
+// Default values may have choices without a selection, which XML has no form for.
+TYPED_TEST(MessageType, SurvivesXml) {
+    this->forFilledValues([](const TypeParam& value) {
+        for (const auto style : {qutxml::EncodingStyle::COMPACT, qutxml::EncodingStyle::PRETTY}) {
+            std::stringbuf buffer;
+            qutxml::Encoder encoder({.encodingStyle = style});
+            ASSERT_EQ(encoder.encode(&buffer, value), 0) << encoder.loggedMessages();
+
+            qutxml::Decoder decoder({.skipUnknownElements = false});
+            TypeParam result;
+            ASSERT_EQ(decoder.decode(&buffer, &result), 0) << decoder.loggedMessages();
+            ASSERT_EQ(decoder.loggedMessages(), "");
+            ASSERT_TRUE(areEqual(qenat::typeOf<TypeParam>, &value, &result)) << qenat::printed(value) << '\n'
+                                                                             << buffer.str();
         }
     });
 }

@@ -209,12 +209,14 @@ TEST(MessageUtil, codesPayloadsByTheirEncoding) {
     std::stringbuf payload;
     EXPECT_EQ(-1, MessageUtil::encodePayload(&payload, apimsg::Encoding::e_PRIVATE, close));
     EXPECT_EQ("", payload.str());
-    EXPECT_EQ(0, MessageUtil::encodePayload(&payload, apimsg::Encoding::e_BER, close));
-    apimsg::Close decoded;
-    EXPECT_EQ(-1, MessageUtil::decodePayload(&decoded, 0, &payload));
-    EXPECT_EQ(0, MessageUtil::decodePayload(&decoded, apimsg::Encoding::e_BER, &payload));
-    EXPECT_EQ(close.streamHandleList, decoded.streamHandleList);
-    EXPECT_EQ(-1, MessageUtil::decodePayload(&decoded, apimsg::Encoding::e_BER, &payload));
+    for (const int encoding : {apimsg::Encoding::e_XML, apimsg::Encoding::e_BER}) {
+        EXPECT_EQ(0, MessageUtil::encodePayload(&payload, encoding, close));
+        apimsg::Close decoded;
+        EXPECT_EQ(-1, MessageUtil::decodePayload(&decoded, 0, &payload));
+        EXPECT_EQ(0, MessageUtil::decodePayload(&decoded, encoding, &payload));
+        EXPECT_EQ(close.streamHandleList, decoded.streamHandleList);
+        EXPECT_EQ(-1, MessageUtil::decodePayload(&decoded, encoding, &payload));
+    }
 }
 
 TEST(MessageUtil, takesTheWholeBodyOfATick) {

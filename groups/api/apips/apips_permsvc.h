@@ -310,6 +310,8 @@ struct Response
                             SELECTION(userInfoResponse, "UserInfoResponse")};
 };
 
-struct Sync {};  // the event of that name says it all
+struct Sync {  // the event of that name says it all
+    static constexpr std::string_view CLASS_NAME = "Sync";
+};
 
 }  // namespace Tarnwell::apips_permsvc

@@ -215,6 +215,8 @@ consteval Type describe() {
         type.name = T::CLASS_NAME;
         type.members = T::MEMBERS;
         type.printLayout = T::PRINT_LAYOUT;
+    } else if constexpr (requires { T::CLASS_NAME; }) {
+        type.name = T::CLASS_NAME;
     }
     return type;
 }

@@ -153,14 +153,15 @@ public:
         return decodeSelection(name, isRepeated, decoder);
     }
 
-    int decodeSelection(std::string_view name, bool isRepeated, Decoder* decoder) {
+    // A selection that the choice holds already may be continued or made anew.
+    int decodeSelection(std::string_view name, bool isContinued, Decoder* decoder) {
         const qenat::Member* selection = lookupMember(d_type, name);
         if (!selection) {
             if (decoder->options().skipUnknownElements) return decoder->skipUnknownElement();
             return decoder->reportError({"Unable to make selection: \"", name, "\"."});
         }
-        void* value = isRepeated ? d_type.get(d_choice)
-                                 : d_type.make(d_choice, static_cast<int>(selection - d_type.members.data()));
+        const int id = static_cast<int>(selection - d_type.members.data());
+        void* value = isContinued && d_type.state(d_choice) == id ? d_type.get(d_choice) : d_type.make(d_choice, id);
         return decodeValue(decoder, *selection->type, value, selection->formattingMode, name);
     }
 
@@ -264,7 +265,7 @@ public:
             }
             case Kind::CHOICE: {
                 ChoiceContext context(type, value);
-                return isUntagged() ? context.decodeSelection(d_name, false, d_decoder) : run(&context, wrapper);
+                return isUntagged() ? context.decodeSelection(d_name, true, d_decoder) : run(&context, wrapper);
             }
             case Kind::NULLABLE:
                 return decodeNullable(type, value, wrapper);

@@ -1,0 +1,29 @@
+// Reads any text as a message. What was accepted must come back from its own document.
+#include <cstdlib>
+#include <sstream>
+
+#include "qutxml_decoder.h"
+#include "qutxml_encoder.h"
+#include "qutxml_testmessage.h"
+
+using namespace Tarnwell::qutxml;
+
+namespace {
+
+// Empty where the message has something that can't be written, such as a choice without a selection.
+std::string encode(const Message& message) {
+    std::stringbuf buffer;
+    return Encoder().encode(&buffer, message) == 0 ? buffer.str() : std::string();
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    Message message, again;
+    Decoder decoder;
+    if (decoder.decode(std::string_view(reinterpret_cast<const char*>(data), size), &message) != 0) return 0;
+    message.real.reset();  // the last digits of a number may change each time
+    const std::string document = encode(message);
+    if (!document.empty() && (decoder.decode(document, &again) != 0 || encode(again) != document)) std::abort();
+    return 0;
+}
