@@ -277,7 +277,8 @@ int zrkapi_SessionOptions_numServerAddresses(zrkapi_SessionOptions* options);
 int zrkapi_SessionOptions_getServerAddress(zrkapi_SessionOptions* options, const char** host, unsigned short* port,
                                            size_t index);
 
-/* Uses TLS with a copy of these options. Without TLS options connections are plain TCP. */
+/* Uses TLS with a copy of these options, on connections whose server asks for it: SessionConnectionUp messages say how
+ * each one is protected. Without TLS options connections are plain TCP. */
 void zrkapi_SessionOptions_setTlsOptions(zrkapi_SessionOptions* options, const zrkapi_TlsOptions* tlsOptions);
 
 /* How long connecting to a server may take: 1 to 120000 ms, default 5000. */
@@ -369,7 +370,10 @@ int zrkapi_SessionOptions_flushPublishedEventsTimeout(zrkapi_SessionOptions* opt
 /* Without any certificates. */
 zrkapi_TlsOptions* zrkapi_TlsOptions_create(void);
 
-/* The files are read when a session starts. The password opens the credentials; it is never printed or logged. */
+/* Credentials are a PKCS#12 bundle, trusted certificates a PKCS#7 structure in DER form. The files are read when a
+ * session starts. The password opens the credentials; it is never printed or logged.
+ *
+ * Trust only the authority of the network itself: every server certificate under it is accepted, whatever its name. */
 zrkapi_TlsOptions* zrkapi_TlsOptions_createFromFiles(const char* credentialsFile, const char* credentialsPassword,
                                                      const char* trustedCertificatesFile);
 

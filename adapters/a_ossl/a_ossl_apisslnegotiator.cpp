@@ -1,0 +1,171 @@
+#include "a_ossl_apisslnegotiator.h"
+
+#include <utility>
+
+#include "apimsg_vocabulary.h"
+#include "apism_firstmessage.h"
+#include "qenbb_blobutil.h"
+#include "qors_bigendian.h"
+#include "qutl_log.h"
+
+namespace Tarnwell::a_ossl {
+namespace {
+
+ZRK_LOG_CATEGORY("ApiSslNegotiator");
+
+using apimsg::MessageType;
+using apism::FirstMessage;
+
+constexpr int STOP_TLS = 1202;
+
+// The body of SSL_AUTH_RESPONSE: numbers of four bytes.
+struct Authorization {
+    static constexpr int LENGTH = 20;
+    enum Status { PASSED, ERROR, TIMED_OUT, REFUSED };
+
+    explicit Authorization(const qenbb::Blob& data, int offset) {
+        char body[LENGTH];
+        qenbb::BlobUtil::copy(body, data, offset, LENGTH);
+        status = qors::loadBigEndian<uint32_t>(body + 4);
+        serialNumber = qors::loadBigEndian<int32_t>(body + 12);
+        clientId = qors::loadBigEndian<int32_t>(body + 16);
+    }
+
+    uint32_t status;
+    int serialNumber;
+    int clientId;
+};
+
+}  // namespace
+
+int ApiSslNegotiator::startSslNegotiation() {
+    if (d_handler) {
+        ZRK_LOG(WARN) << "SSL negotiation already started, cannot call 'startSslNegotiation' multiple times!";
+        return -1;
+    }
+    return readMessage(&ApiSslNegotiator::onDecision);
+}
+
+void ApiSslNegotiator::cancel() {
+    const Callback dropped = std::exchange(d_callback, nullptr);
+    if (d_handshake) d_handshake->cancel();
+    if (const auto channel = std::exchange(d_channel, nullptr)) channel->close();
+}
+
+void ApiSslNegotiator::finish(int result, std::unique_ptr<qavso::StreamSocket> socket) {
+    if (const auto channel = std::exchange(d_channel, nullptr)) channel->close();
+    const Callback callback = std::exchange(d_callback, nullptr);
+    if (result == SUCCESS && !socket) result = FAILED;  // lost a moment ago
+    callback(result, std::move(socket));
+}
+
+// Takes only the messages themselves from the socket: what follows may be for another owner.
+int ApiSslNegotiator::readMessage(Handler handler) {
+    const int rc = d_channel->readNeeded(
+        FirstMessage::MIN_LENGTH,
+        [weak = weak_from_this()](int status, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
+            if (const auto self = weak.lock()) self->onRead(status, numConsumed, numNeeded, data);
+        });
+    if (rc != 0) {
+        ZRK_LOG(WARN) << "Failed to enqueue read request, rc = " << rc;
+        return -2;
+    }
+    d_handler = handler;
+    return 0;
+}
+
+void ApiSslNegotiator::onRead(int status, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
+    if (!d_callback) return;
+    if (status != qavmt::AsyncChannel::RESULT_SUCCESS) {
+        ZRK_LOG(WARN) << "Read from " << d_peer << " failed, status=" << status;
+        return finish(FAILED);
+    }
+    FirstMessage message;
+    const int rc = message.read(data);
+    if (rc > 0) {
+        *numNeeded = rc;
+        return;
+    }
+    if (rc < 0) {
+        ZRK_LOG(WARN) << "Damaged message from " << d_peer;
+        return finish(INTERNAL_ERROR);
+    }
+    *numConsumed = static_cast<int>(message.length);
+    (this->*d_handler)(message, data);
+    if (d_channel) *numNeeded = FirstMessage::MIN_LENGTH;
+}
+
+void ApiSslNegotiator::onDecision(const FirstMessage& message, const qenbb::Blob&) {
+    if (message.type == MessageType::ALIVE) {
+        ZRK_LOG(DEBUG) << "SSL not required for host: " << d_peer;
+        finish(SUCCESS, d_channel->release());
+    } else if (message.type == MessageType::START_TLS) {
+        std::unique_ptr<qavso::StreamSocket> socket = d_channel->release();
+        if (!socket) return finish(FAILED);
+        d_channel.reset();
+        d_handshake = d_settings.socketFactory->allocate(
+            std::move(socket), StreamSocket::Role::CLIENT,
+            [weak = weak_from_this()](std::unique_ptr<StreamSocket> encrypted, int status) {
+                if (const auto self = weak.lock()) self->onHandshake(std::move(encrypted), status);
+            },
+            d_settings.handshakeTimeout);
+    }
+}
+
+void ApiSslNegotiator::onHandshake(std::unique_ptr<StreamSocket> socket, int status) {
+    if (!d_callback) return;
+    if (status != 0) {
+        ZRK_LOG(ERROR) << "SSL Handshake failed with " << d_peer << ", result = " << status;
+        return finish(SSL_HANDSHAKE_FAILED);
+    }
+    d_info->negotiatedCipher = socket->cipherDescription();
+    d_info->tlsState = apism::SessionInfo::e_TLS;
+    ZRK_LOG(INFO) << "Passed SSL handshake for " << d_peer << ", cipher: " << d_info->negotiatedCipher;
+    d_channel = std::make_unique<apiso::Channel>(std::move(socket), d_settings.channel);
+    if (readMessage(&ApiSslNegotiator::onAuthorization) != 0) finish(FAILED);
+}
+
+void ApiSslNegotiator::onAuthorization(const FirstMessage& message, const qenbb::Blob& data) {
+    if (message.type != MessageType::SSL_AUTH_RESPONSE) return;
+    if (static_cast<int>(message.length) < message.headerLength + Authorization::LENGTH) {
+        ZRK_LOG(WARN) << "SSL_AUTH response length invalid: " << message.length;
+        return finish(INTERNAL_ERROR);
+    }
+    const Authorization authorization(data, message.headerLength);
+    switch (authorization.status) {
+        case Authorization::PASSED:
+            ZRK_LOG(INFO) << "Passed Authorization (Serial Number: " << authorization.serialNumber
+                          << ", ClientId: " << authorization.clientId << ") for " << d_peer;
+            d_info->asid = authorization.clientId;
+            d_info->serialNumber = authorization.serialNumber;
+            d_handler = &ApiSslNegotiator::onMode;
+            return;
+        case Authorization::TIMED_OUT:
+            ZRK_LOG(ERROR) << "SSL Authorization timed out!";
+            return finish(TIMEOUT);
+        case Authorization::REFUSED:
+            ZRK_LOG(ERROR) << "SSL Authorization failed!";
+            return finish(AUTH_FAILURE);
+        case Authorization::ERROR:
+            ZRK_LOG(ERROR) << "Internal Error during SSL Authorization!";
+            return finish(INTERNAL_ERROR);
+        default:
+            ZRK_LOG(ERROR) << "Failed SSL Authorization, reason: " << authorization.status;
+            return finish(INTERNAL_ERROR);
+    }
+}
+
+void ApiSslNegotiator::onMode(const FirstMessage& message, const qenbb::Blob&) {
+    if (message.type == MessageType::ALIVE) {
+        finish(SUCCESS, d_channel->release());
+    } else if (message.type == STOP_TLS) {
+        ZRK_LOG(DEBUG) << "Got STOP_TLS from " << d_peer;
+        d_info->tlsState = apism::SessionInfo::e_TLS_ENDED;
+        const auto socket = d_channel->release();
+        finish(SUCCESS, socket ? static_cast<StreamSocket&>(*socket).releaseTransport() : nullptr);
+    } else {
+        ZRK_LOG(WARN) << "Unexpected messageType " << message.type << " while waiting for SSL_MODE.";
+    }
+}
+
+}  // namespace Tarnwell::a_ossl
