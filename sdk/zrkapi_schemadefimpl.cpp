@@ -21,6 +21,12 @@ SchemaTypeDefImpl::SchemaTypeDefImpl(int datatype, Name name, std::string descri
     if (isEnumeration()) d_enumeration = std::make_unique<ConstantListImpl>(name, "", constantDatatype);
 }
 
+void SchemaTypeDefImpl::reserve(size_t numElements) {
+    d_elements.reserve(numElements);
+    d_positionsByName.reserve(numElements);
+    d_positionsById.reserve(numElements);
+}
+
 int SchemaTypeDefImpl::addElement(std::shared_ptr<SchemaFieldDefImpl> element, std::string* error) {
     const auto refuse = [&](int code, const char* text) {
         *error = text;

@@ -52,6 +52,8 @@ public:
     // The last argument is the type of an enumeration's constants.
     SchemaTypeDefImpl(int datatype, Name name, std::string description, int constantDatatype = ZRKAPI_DATATYPE_INT32);
 
+    void reserve(size_t numElements);
+
     // Adds an element to a sequence or choice. Returns a negative code with its text, and changes nothing, when one of
     // the element's names or ids is taken.
     [[nodiscard]] int addElement(std::shared_ptr<SchemaFieldDefImpl> element, std::string* error);

@@ -106,7 +106,7 @@ int SchemaLoader::load(const apisvsch::Schema& schema) {
 
 bool SchemaLoader::add(std::unique_ptr<SchemaTypeDefImpl> type) {
     if (!type) return false;
-    if (!d_typesByName.try_emplace(type->name, type.get()).second) {
+    if (!d_typesByName.try_emplace(type->name.string(), type.get()).second) {
         ZRK_LOG(ERROR) << "Duplicate type name " << type->name.string();
         return false;
     }
@@ -124,11 +124,12 @@ bool SchemaLoader::addComplexTypes(const std::vector<Type>& types, int datatype)
 template <class Type>
 bool SchemaLoader::loadComplexTypes(const std::vector<Type>& types) {
     return std::ranges::all_of(
-        types, [&](const Type& type) { return loadElements(d_typesByName.at(Name(type.name)), type.element); });
+        types, [&](const Type& type) { return loadElements(d_typesByName.at(type.name), type.element); });
 }
 
 bool SchemaLoader::loadElements(SchemaTypeDefImpl* type, const std::vector<apisvsch::Element>& elements) {
     int64_t nextId = 0;
+    type->reserve(elements.size());
     for (const apisvsch::Element& element : elements) {
         SchemaFieldProperties properties;
         properties.type = findType(element.type);
@@ -160,10 +161,11 @@ bool SchemaLoader::loadElements(SchemaTypeDefImpl* type, const std::vector<apisv
     return true;
 }
 
-SchemaTypeDefImpl* SchemaLoader::findType(std::string_view text) const {
-    const Name name = Name::findName(text);
-    const auto found = d_typesByName.find(name);
-    return found == d_typesByName.end() ? d_dictionary.findType(name) : found->second;
+SchemaTypeDefImpl* SchemaLoader::findType(std::string_view name) {
+    if (const auto found = d_typesByName.find(name); found != d_typesByName.end()) return found->second;
+    SchemaTypeDefImpl* const type = d_dictionary.findType(Name::findName(name));
+    if (type) d_typesByName.emplace(type->name.string(), type);
+    return type;
 }
 
 void SchemaLoader::setNames(SchemaFieldProperties* properties, const apisvsch::Element& element) const {

@@ -30,13 +30,13 @@ private:
     bool loadElements(SchemaTypeDefImpl* type, const std::vector<apisvsch::Element>& elements);
     bool registerTypes();
 
-    SchemaTypeDefImpl* findType(std::string_view name) const;
+    SchemaTypeDefImpl* findType(std::string_view name);
     void setNames(SchemaFieldProperties* properties, const apisvsch::Element& element) const;
 
     DataDictionaryImpl& d_dictionary;
     const std::string& d_fieldsetTag;
     std::vector<std::unique_ptr<SchemaTypeDefImpl>> d_types;
-    std::unordered_map<zrkapi_Name*, SchemaTypeDefImpl*> d_typesByName;
+    std::unordered_map<std::string_view, SchemaTypeDefImpl*> d_typesByName;  // with those used of the dictionary
 };
 
 }  // namespace Tarnwell
