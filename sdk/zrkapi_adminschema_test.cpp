@@ -6,6 +6,8 @@
 
 #include "apisvsch_svcdefinition.h"
 #include "qenat_print.h"
+#include "qutber_berdecoder.h"
+#include "qutber_berencoder.h"
 #include "qutxml_decoder.h"
 
 using namespace Tarnwell;
@@ -18,6 +20,16 @@ TEST(AdminSchema, isUnderstoodCompletely) {
     EXPECT_EQ(decoder.numUnknownElementsSkipped(), 0);
     EXPECT_EQ(definition.schema.choiceType.size(), 10u);
     EXPECT_EQ(definition.schema.sequenceType.size(), 65u);
+}
+
+TEST(ServiceDefinitionDocument, readsAlikeFromBothForms) {
+    apisvsch::ServiceDefinition fromXml, fromBer;
+    EXPECT_EQ(qutxml::Decoder().decode(AdminSchema::document, &fromXml), 0);
+    std::stringbuf ber;
+    EXPECT_EQ(qutber::BerEncoder().encode(&ber, fromXml), 0);
+    EXPECT_EQ(qutber::BerDecoder().decode(&ber, &fromBer), 0);
+    const auto print = [](const auto& value) { return (std::ostringstream() << qenat::printed(value)).str(); };
+    EXPECT_EQ(print(fromBer), print(fromXml));
 }
 
 // What applies to all service definitions is tried on small ones.

@@ -302,6 +302,17 @@ TEST_F(DictionaryUtilTest, namesElementsByTheirFieldset) {
     EXPECT_THAT(observer->takeLines(), Contains(HasSubstr("Bid 1 (Alternate name collision) ")));
 }
 
+TEST_F(DictionaryUtilTest, printsDefinitionsThatStandForEndlessTexts) {
+    for (int i = 0; i < 60; ++i) {
+        const std::string name = "T" + std::to_string(i), next = "T" + std::to_string((i + 1) % 60);
+        definition.schema.sequenceType.push_back(
+            makeType(name.c_str(), {makeElement("a", next.c_str()), makeElement("b", next.c_str())}));
+    }
+    definition.service[0].event[0].eventType = "T0";
+    ASSERT_EQ(create(), 0);
+    EXPECT_LT(printed(zrkapi_Service_print, services[0].get(), 0, 0).size(), 100'000'000u);
+}
+
 TEST_F(DictionaryUtilTest, readsTheSchemaThatAResponseCarries) {
     DataDictionaryImpl types;
     std::stringbuf ber(toBer(definition.schema) + "rest");

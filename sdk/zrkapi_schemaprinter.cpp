@@ -8,6 +8,7 @@ namespace Tarnwell {
 namespace {
 
 constexpr size_t maxDepth = 100;  // of types within types
+constexpr int maxTypes = 100'000;
 
 }  // namespace
 
@@ -48,7 +49,8 @@ void SchemaPrinter::printElementBody(const SchemaFieldDefImpl& element, int64_t 
     d_stream << "TYPE " << type.name.string() << (type.isEnumeration() ? "(" : " (") << datatype << ") "
              << (element.isArray() ? " [] {" : "{");
     endLine();
-    if (d_openTypes.size() < maxDepth && std::ranges::find(d_openTypes, &type) == d_openTypes.end()) {
+    if (d_openTypes.size() < maxDepth && std::ranges::find(d_openTypes, &type) == d_openTypes.end() &&
+        ++d_numTypes <= maxTypes) {
         printType(type, level + 1);
     }
     startLine(level) << "}";

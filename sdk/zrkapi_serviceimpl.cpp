@@ -91,8 +91,9 @@ void ServiceImpl::print(std::ostream& stream, int level, int spacesPerLevel) con
         qorim::writeBlanks(stream, level + depth < 1 || spacesPerLevel < 1 ? 1 : std::min(blanks, maxIndentation));
         return stream;
     };
+    SchemaPrinter printer(stream, spacesPerLevel);
     const auto printElement = [&](const SchemaFieldDefImpl& element, int64_t depth) {
-        SchemaPrinter(stream, spacesPerLevel).printElement(element, level + depth);
+        printer.printElement(element, level + depth);
     };
 
     line(0) << "Service " << name.string() << '\n';
