@@ -1,27 +1,34 @@
 // The exported functions of what consumer and provider sessions have in common.
 #include "zrkapi_correlationid.h"
 #include "zrkapi_export.h"
+#include "zrkapi_sessionimpl.h"
 #include "zrkapi_userhandleimpl.h"
 
 using namespace Tarnwell;
+
+namespace {
+
+const SessionImpl& implementation(zrkapi_AbstractSession* session) { return *static_cast<SessionImpl*>(session); }
+
+}  // namespace
 
 int zrkapi_AbstractSession_cancel(zrkapi_AbstractSession* session, const zrkapi_CorrelationId* ids, size_t count,
                                   const char*, int) {
     if (int rc = nonNull({{session, "Null Session"}, {ids, "Null CorrelationId"}})) return rc;
     if (int rc = CorrelationIdUtil::checkAllSet({ids, count})) return rc;
-    return notBuilt("zrkapi_AbstractSession_cancel");
+    return implementation(session).checkStarted();  // nothing is open
 }
 
 int zrkapi_AbstractSession_openService(zrkapi_AbstractSession* session, const char* serviceName) {
     if (int rc = nonNull({{session, "Null Session"}, {serviceName, "Null serviceName"}})) return rc;
-    return notBuilt("zrkapi_AbstractSession_openService");
+    return implementation(session).refuse("zrkapi_AbstractSession_openService");
 }
 
 int zrkapi_AbstractSession_openServiceAsync(zrkapi_AbstractSession* session, const char* serviceName,
                                             zrkapi_CorrelationId* id) {
     if (int rc = nonNull({{session, "Null Session"}, {serviceName, "Null serviceName"}})) return rc;
     if (int rc = CorrelationIdUtil::prepare(id)) return rc;
-    return notBuilt("zrkapi_AbstractSession_openServiceAsync");
+    return implementation(session).refuse("zrkapi_AbstractSession_openServiceAsync");
 }
 
 int zrkapi_AbstractSession_getService(zrkapi_AbstractSession* session, zrkapi_Service** service,
@@ -29,7 +36,8 @@ int zrkapi_AbstractSession_getService(zrkapi_AbstractSession* session, zrkapi_Se
     if (int rc = nonNull({{session, "Null Session"}, {service, "Null Service"}, {serviceName, "Null serviceName"}})) {
         return rc;
     }
-    return notBuilt("zrkapi_AbstractSession_getService");
+    *service = nullptr;  // none is open
+    return fail(ZRKAPI_ERROR_SERVICE_NOT_FOUND, "Service '%s' not found.", serviceName);
 }
 
 int zrkapi_AbstractSession_sendAuthorizationRequest(zrkapi_AbstractSession* session, zrkapi_Request* request,
@@ -37,14 +45,14 @@ int zrkapi_AbstractSession_sendAuthorizationRequest(zrkapi_AbstractSession* sess
                                                     const char*, int) {
     if (int rc = nonNull({{session, "Null Session"}, {request, "Null Request"}})) return rc;
     if (int rc = CorrelationIdUtil::prepare(id)) return rc;
-    return notBuilt("zrkapi_AbstractSession_sendAuthorizationRequest");
+    return implementation(session).refuse("zrkapi_AbstractSession_sendAuthorizationRequest");
 }
 
 int zrkapi_AbstractSession_generateToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id,
                                          zrkapi_EventQueue*) {
     if (int rc = nonNull({{session, "Null Session"}})) return rc;
     if (int rc = CorrelationIdUtil::prepare(id)) return rc;
-    return notBuilt("zrkapi_AbstractSession_generateToken");
+    return implementation(session).refuse("zrkapi_AbstractSession_generateToken");
 }
 
 int zrkapi_AbstractSession_generateManualToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id,
@@ -54,7 +62,7 @@ int zrkapi_AbstractSession_generateManualToken(zrkapi_AbstractSession* session, 
         return rc;
     }
     if (int rc = CorrelationIdUtil::prepare(id)) return rc;
-    return notBuilt("zrkapi_AbstractSession_generateManualToken");
+    return implementation(session).refuse("zrkapi_AbstractSession_generateManualToken");
 }
 
 zrkapi_Identity* zrkapi_AbstractSession_createIdentity(zrkapi_AbstractSession*) {

@@ -3,13 +3,16 @@
 #include <functional>
 #include <string>
 
-#include "zrkapi_handles.h"
+#include "zrkapi_sessionimpl.h"
+#include "zrkapi_testnetwork.h"
 
 using namespace Tarnwell;
 
 namespace {
 
-struct Session : zrkapi_Session {};
+Ref<SessionImpl> makeSession() {
+    return make<SessionImpl>(SessionImpl::Settings{{}, std::make_shared<TestNetwork>("C")});
+}
 
 zrkapi_CorrelationId makeId(unsigned valueType) {
     zrkapi_CorrelationId id{};
@@ -21,7 +24,7 @@ zrkapi_CorrelationId makeId(unsigned valueType) {
 
 // Every call refuses its first bad argument, in a fixed order, and leaves the others alone.
 TEST(Session, checksItsArguments) {
-    const Ref<Session> owned = make<Session>();
+    const Ref<SessionImpl> owned = makeSession();
     zrkapi_Session* const session = owned.get();
     // Only looked at for being there.
     auto* const request = reinterpret_cast<zrkapi_Request*>(session);
@@ -84,7 +87,7 @@ TEST(Session, checksItsArguments) {
 }
 
 TEST(Session, refusesASubscriptionWhoseAutomaticIdTheApplicationMade) {
-    const Ref<Session> session = make<Session>();
+    const Ref<SessionImpl> session = makeSession();
     zrkapi_SubscriptionList* const list = zrkapi_SubscriptionList_create();
     const zrkapi_CorrelationId unset{}, automatic = makeId(ZRKAPI_CORRELATION_AUTOGEN);
     const auto subscribe = [&] {
@@ -101,7 +104,7 @@ TEST(Session, refusesASubscriptionWhoseAutomaticIdTheApplicationMade) {
 }
 
 TEST(Session, isItsOwnAbstractSession) {
-    const Ref<Session> session = make<Session>();
+    const Ref<SessionImpl> session = makeSession();
     EXPECT_EQ(zrkapi_Session_getAbstractSession(session.get()), session.get());
     EXPECT_EQ(zrkapi_Session_getAbstractSession(nullptr), nullptr);
     zrkapi_Session_destroy(nullptr);

@@ -1,0 +1,308 @@
+#include "zrkapi_sessionimpl.h"
+
+#include <algorithm>
+
+#include "apimsg_vocabulary.h"
+#include "qenbb_pooledblobbufferfactory.h"
+#include "zrkapi_fieldimpl.h"
+#include "zrkapi_loggingutil.h"
+#include "zrkapi_logmessage.h"
+#include "zrkapi_sessionutil.h"
+
+namespace Tarnwell {
+
+using qormt::LockGuard;
+using qors::TimeInterval;
+
+namespace {
+
+TimeInterval milliseconds(int count) { return std::chrono::milliseconds(count); }
+
+SessionEventManager::Settings makeEventManagerSettings(int sessionId, const SessionParametersImpl& options) {
+    return {sessionId, options.maxEventQueueSize, options.slowConsumerWarningHiWaterMark,
+            options.slowConsumerWarningLoWaterMark};
+}
+
+PlatformController::Settings makePlatformControllerSettings(int sessionId, const SessionParametersImpl& options) {
+    PlatformController::Settings settings;
+    settings.sessionId = sessionId;
+    settings.numConfiguredPlatforms = static_cast<int>(options.serverAddresses.size());
+    settings.connectTimeout = milliseconds(options.connectTimeout);
+    settings.reconnectionInterval = milliseconds(options.reconnectionInterval);
+    settings.autoRestart = options.autoRestartOnDisconnection;
+    settings.numStartAttempts = options.numStartAttempts;
+    return settings;
+}
+
+KeepAliveSettings makeKeepAliveSettings(const SessionParametersImpl& options) {
+    KeepAliveSettings settings;
+    settings.enabled = options.keepAliveEnabled;
+    settings.recvIntervalSecs = SessionUtil::getDeadPeerTimeout();
+    settings.inactivityIntervalMS = options.defaultKeepAliveInactivityTime;
+    settings.aliveResponseTimeoutMS = options.defaultKeepAliveResponseTimeout;
+    if (const int64_t secs = settings.recvIntervalSecs) {
+        const auto limit = [](int* ms, int64_t maxMs) { *ms = static_cast<int>(std::min<int64_t>(*ms, maxMs)); };
+        limit(&settings.inactivityIntervalMS, secs * 1000);
+        limit(&settings.aliveResponseTimeoutMS, secs * 250);
+    }
+    return settings;
+}
+
+}  // namespace
+
+int SessionImpl::nextSessionId() {
+    static std::atomic<int> lastId{0};
+    return ++lastId;
+}
+
+SessionImpl::SessionImpl(const Settings& settings)
+    : d_options((LoggingUtil::initialize(), settings.options)),  // before anything can log
+      d_id(nextSessionId()),
+      d_internalDispatcher(make<EventDispatcherImpl>(1)),
+      d_timerScheduler(std::make_shared<qenmt::TimerEventScheduler>()),
+      d_adminServiceHolder(std::make_shared<AdminServiceHolder>()),
+      d_platformProxy(settings.platformProxyFactory->create(makePlatformProxyConfig())),
+      d_statusEvents(d_adminServiceHolder, d_platformProxy),
+      d_eventManager(
+          std::make_unique<SessionEventManager>(makeEventManagerSettings(d_id, d_options), makeSlowConsumerMessages(),
+                                                makeHandler(settings.eventHandler), settings.eventDispatcher)),
+      d_statusPublisher(d_eventManager->statusPublisher()),
+      d_platformController(std::make_shared<PlatformController>(
+          makePlatformControllerSettings(d_id, d_options), d_platformProxy, d_timerScheduler, d_internalDispatcher,
+          std::make_shared<PointOfPresenceIdList>(), std::make_shared<PointOfPresenceIdMap>())) {
+    LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session", d_id);
+    ZRK_LOG_TO(d_category, INFO) << d_options;
+}
+
+SessionEventManager::Handler SessionImpl::makeHandler(const EventHandler& handler) {
+    if (!handler) return nullptr;
+    return [this, handler](Ref<EventImpl> event) { handler(std::move(event), this); };
+}
+
+PlatformProxyConfig SessionImpl::makePlatformProxyConfig() {
+    PlatformProxyConfig config;
+    config.sessionId = d_id;
+    config.serverAddresses = d_options.serverAddresses;
+    if (d_options.clientMode == 1 && config.serverAddresses.size() > 1) {
+        config.serverAddresses.resize(1);
+        ZRK_LOG_CATEGORY("zrkapi.session");
+        ZRK_LOG(WARN) << "Multiple hosts are not supported for VLOC mode. Using host "
+                      << config.serverAddresses.front().toString();
+    }
+    config.features = d_options.keepAliveEnabled
+                          ? "FUNCTION: CONSUME\r\nAPIVANT_SUPPORTED:1\r\n"
+                          : "FUNCTION: CONSUME\r\nAPIVANT_SUPPORTED: 1\r\nDisableKeepAlive: 1\r\n";
+    config.maxPendingRequests = d_options.maxPendingRequests;
+    config.keepAlive = makeKeepAliveSettings(d_options);
+    config.tlsOptions = d_options.tlsOptions;
+    config.messageHandler = [this](const apimsg::MessageProlog& header, const qenbb::Blob&, const ConnectionContext&) {
+        processMessage(header);
+    };
+    config.blobBufferFactory = std::make_shared<qenbb::PooledBlobBufferFactory>(1000);
+    config.timerScheduler = d_timerScheduler;
+    return config;
+}
+
+SessionEventManager::Messages SessionImpl::makeSlowConsumerMessages() const {
+    return {[holder = d_adminServiceHolder] {
+                return holder->createAdminMessage(AdminMessageType::SLOW_CONSUMER_WARNING, {});
+            },
+            [holder = d_adminServiceHolder](uint64_t numDropped) {
+                const auto message = holder->createAdminMessage(AdminMessageType::SLOW_CONSUMER_WARNING_CLEARED, {});
+                if (message && numDropped > 0) {
+                    (void)AdminDictionaryUtil::elements(*message).setElement(Name("eventsDropped"),
+                                                                             static_cast<int64_t>(numDropped));
+                }
+                return message;
+            }};
+}
+
+SessionImpl::~SessionImpl() {
+    ZRK_LOG_TO(d_category, INFO) << "In destructor";
+    stop(false);
+    d_eventManager->stop();
+}
+
+// ---- Start
+
+int SessionImpl::start(bool isAsync) {
+    ZRK_LOG_TO(d_category, DEBUG) << "Start called with async: " << isAsync;
+    {
+        LockGuard guard(d_mutex);
+        if (d_state != IDLE) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session is starting or started");
+        d_state = STARTING;
+        d_isFinalEventDue = true;
+    }
+    if (const int rc = startParts()) {
+        d_timerScheduler->stop();
+        LockGuard guard(d_mutex);
+        if (d_state == STARTING) {
+            d_state = IDLE;
+            d_isFinalEventDue = false;
+            return rc;
+        }
+        // Another thread has stopped the session, and waits for its last event.
+        guard.unlock();
+        startResult(rc);
+        return rc;
+    }
+    if (isAsync) return 0;
+    LockGuard guard(d_mutex);
+    while (!d_startOutcome) d_changed.wait(d_mutex);
+    return *d_startOutcome;
+}
+
+int SessionImpl::startParts() {
+    if (d_internalDispatcher->start() != 0) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Could not start Dispatcher");
+    if (const int rc = d_timerScheduler->start()) {
+        ZRK_LOG_TO(d_category, ERROR)
+            << (LogMessage() << "Failed to start local TimerEventScheduler").addAttribute("ResultCode", rc);
+        return rc;
+    }
+    if (const int rc = d_eventManager->start()) return rc;
+    return d_platformController->start(
+        [this](const ConnectionContext& context, PlatformController::Status status) {
+            connectionStatusChanged(context, status);
+        },
+        [this](int code, const ConnectionContext&) { return startResult(code); });
+}
+
+// The event of the outcome is in its queue before anybody learns of the outcome.
+int SessionImpl::startResult(int code) {
+    LockGuard guard(d_mutex);
+    if (d_state != STARTING && d_state != STOPPED_WHILE_STARTING) return 0;
+    if (code == 0 && d_areConnectionsLost) return -1;
+    if (code == 0 && d_state == STARTING) {
+        d_state = STARTED;
+        d_statusPublisher(d_statusEvents.sessionStarted());
+    } else {
+        const bool isCancelled = code == 0;
+        if (isCancelled) code = -1;
+        d_state = STOPPED;
+        ZRK_LOG_TO(d_category, INFO) << (isCancelled ? "Session startup cancelled."
+                                                     : "Session startup failure, failed to connect");
+        d_eventManager->enqueueFinalEvent(
+            d_statusEvents.sessionStartupFailure(code, isCancelled ? "Session stopped" : "Connection failed"));
+    }
+    d_startOutcome = code;
+    d_changed.broadcast();
+    return 0;
+}
+
+// ---- Stop
+
+void SessionImpl::stop(bool isAsync) {
+    ZRK_LOG_TO(d_category, DEBUG) << "Stop called with async: " << isAsync;
+    State previous = IDLE;
+    {
+        LockGuard guard(d_mutex);
+        previous = d_state;
+        if (previous == IDLE) d_state = STOPPED;
+        if (previous == STARTING) d_state = STOPPED_WHILE_STARTING;
+        if (previous == STARTED) d_state = STOPPING;
+    }
+    if (previous == STARTED) {
+        const bool isFlushed = flushPublishedEvents(isAsync ? 0 : d_options.flushPublishedEventsTimeout);
+        ZRK_LOG_TO(d_category, INFO) << (isAsync ? "ASYNC" : "SYNC") << " stop: "
+                                     << (isFlushed ? "all published events delivered to the network."
+                                                   : "pending published events discarded.");
+    }
+    stopParts(isAsync);
+    if (isAsync) return d_timerScheduler->stop();
+
+    (void)d_internalDispatcher->stop();
+    // From here on nobody reports any more. What is still open ends now.
+    if (d_state == STOPPED_WHILE_STARTING) startResult(PlatformController::STOPPED);
+    if (d_state == STOPPING) terminate();
+    bool isFinalEventDue = false;
+    {
+        LockGuard guard(d_mutex);
+        isFinalEventDue = d_isFinalEventDue;
+    }
+    if (isFinalEventDue) {
+        ZRK_LOG_TO(d_category, INFO) << "Waiting for delivery of last event...";
+        d_eventManager->waitForLastEvent();
+        ZRK_LOG_TO(d_category, INFO) << "Last event has been delivered.\n";
+    }
+    d_timerScheduler->stop();
+    ZRK_LOG_TO(d_category, INFO) << "Stop for synchronous session has completed";
+}
+
+void SessionImpl::stopParts(bool isAsync) { d_platformController->stop(isAsync); }
+
+bool SessionImpl::flushPublishedEvents(int timeoutMs) {
+    const TimeInterval deadline = qors::SystemTime::nowMonotonicClock() + milliseconds(timeoutMs);
+    while (d_platformProxy->hasPendingWrites()) {
+        const TimeInterval now = qors::SystemTime::nowMonotonicClock();
+        if (now >= deadline) return false;
+        LockGuard guard(d_mutex);
+        (void)d_changed.timedWait(d_mutex, std::min(deadline, now + milliseconds(100)));
+    }
+    return true;
+}
+
+void SessionImpl::terminate() {
+    bool isUnexpected = false;
+    {
+        LockGuard guard(d_mutex);
+        if (d_state == STARTING || d_state == STOPPED_WHILE_STARTING) d_areConnectionsLost = true;
+        if (d_state != STARTED && d_state != STOPPING) return;
+        isUnexpected = d_state == STARTED;
+        d_state = STOPPED;
+        ZRK_LOG_TO(d_category, INFO) << "Session terminated, last connection dropped";
+        d_eventManager->enqueueFinalEvent(d_statusEvents.sessionTerminated());
+    }
+    // Not here: the parts are waiting for this report to return.
+    if (isUnexpected) (void)d_timerScheduler->scheduleEvent({}, [this] { stopParts(true); });
+}
+
+// ---- Connections
+
+void SessionImpl::connectionStatusChanged(const ConnectionContext& context, PlatformController::Status status) {
+    switch (status) {
+        case PlatformController::CONNECTION_UP:
+            d_statusPublisher(d_statusEvents.connectionUp(context));
+            if (d_platformProxy->getTransportProperty("CLUSTER_INFO_SUPPORTED", context)) {
+                ZRK_LOG_TO(d_category, WARN) << "cluster service is not built yet";
+                d_platformController->isolatedSuccess(context);
+            }
+            break;
+        case PlatformController::CONNECTION_DOWN:
+            d_statusPublisher(d_statusEvents.connectionDown(context));
+            break;
+        case PlatformController::CONNECTION_FAILED:
+            break;
+        case PlatformController::TERMINATED:
+            terminate();
+            break;
+    }
+}
+
+void SessionImpl::processMessage(const apimsg::MessageProlog& header) const {
+    using apimsg::MessageType;
+    ZRK_LOG_TO(d_category, DEBUG) << "Received Message: " << header;
+    switch (const int type = header.messageType()) {
+        case MessageType::SUBSCRIPTION_LOST:
+        case MessageType::SUBSCRIPTION_DATA:
+        case MessageType::AUTHORIZATION_UPDATE:
+        case MessageType::ADMIN_DATA:
+        case MessageType::UPDATE_STREAMS:
+            ZRK_LOG_TO(d_category, ERROR) << MessageType::toString(type) << " is not built yet";
+            break;
+        default:
+            break;
+    }
+}
+
+// ---- Operations
+
+int SessionImpl::checkStarted() const {
+    return d_state == STARTED ? 0 : fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session Not Started");
+}
+
+int SessionImpl::refuse(const char* operation) const {
+    const int rc = checkStarted();
+    return rc != 0 ? rc : notBuilt(operation);
+}
+
+}  // namespace Tarnwell

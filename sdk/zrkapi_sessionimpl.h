@@ -1,0 +1,91 @@
+// A session: connects its platforms, tells the application what becomes of them, and ends, once. Its parts are built
+// by the constructor, and nothing runs before start().
+//
+// d_mutex comes before every lock of the parts. Nobody holds it who waits for something or stops something.
+#pragma once
+
+#include <atomic>
+#include <optional>
+
+#include "zrkapi_platformcontroller.h"
+#include "zrkapi_sessioneventmanager.h"
+#include "zrkapi_sessionstatusevents.h"
+
+namespace Tarnwell {
+
+class SessionImpl : public zrkapi_Session {
+public:
+    using EventHandler = std::function<void(Ref<EventImpl>, SessionImpl*)>;
+
+    struct Settings {
+        SessionParametersImpl options;
+        std::shared_ptr<PlatformProxyFactory> platformProxyFactory;
+        EventHandler eventHandler = nullptr;                 // without one, the application reads the events
+        Ref<EventDispatcherImpl> eventDispatcher = nullptr;  // for the handler; null for one of the session's own
+    };
+
+    explicit SessionImpl(const Settings& settings);
+    ~SessionImpl() override;  // stops
+
+    static int nextSessionId();  // 1, 2 and so on, for sessions of every kind
+
+    // 0, and then "SessionStarted" or, as the last event, "SessionStartupFailure"; or a code and no event. Without
+    // isAsync it returns when the session is started, or the code of the failure.
+    [[nodiscard]] int start(bool isAsync);
+    // For good. Without isAsync it returns when the session has ended and a handler has returned from the last event:
+    // not for the handler itself.
+    void stop(bool isAsync);
+
+    SessionEventManager& events() { return *d_eventManager; }
+
+    // The answer of an operation that only a started session has, and whose part of the session doesn't exist yet.
+    [[nodiscard]] int refuse(const char* operation) const;
+    [[nodiscard]] int checkStarted() const;
+
+    // Whether everything that was published is written to the network, at the latest after this time.
+    bool flushPublishedEvents(int timeoutMs);
+
+private:
+    enum State {
+        IDLE,
+        STARTING,
+        STARTED,
+        STOPPED_WHILE_STARTING,  // the outcome of the start is still to come
+        STOPPING,                // the end is still to come
+        STOPPED
+    };
+
+    SessionEventManager::Handler makeHandler(const EventHandler& handler);
+    PlatformProxyConfig makePlatformProxyConfig();
+    SessionEventManager::Messages makeSlowConsumerMessages() const;
+    int startParts();
+    void stopParts(bool isAsync);
+
+    // What the platform controller reports.
+    int startResult(int code);  // other than 0: not accepted, as the connection is lost already
+    void terminate();
+    void connectionStatusChanged(const ConnectionContext& context, PlatformController::Status status);
+    void processMessage(const apimsg::MessageProlog& header) const;
+
+    const SessionParametersImpl d_options;
+    const int d_id;
+    qutl::CategoryHolder d_category;
+
+    qormt::Mutex d_mutex;
+    qormt::Condition d_changed{qors::SystemClockType::e_MONOTONIC};
+    std::atomic<State> d_state{IDLE};  // changes with the mutex held
+    std::optional<int> d_startOutcome GUARDED_BY(d_mutex);
+    bool d_isFinalEventDue GUARDED_BY(d_mutex) = false;     // from an accepted start on
+    bool d_areConnectionsLost GUARDED_BY(d_mutex) = false;  // before the start had an outcome
+
+    const Ref<EventDispatcherImpl> d_internalDispatcher;  // one thread, which runs nothing of the application
+    const std::shared_ptr<qenmt::TimerEventScheduler> d_timerScheduler;
+    const std::shared_ptr<const AdminServiceHolder> d_adminServiceHolder;
+    const std::shared_ptr<PlatformProxy> d_platformProxy;
+    const SessionStatusEvents d_statusEvents;
+    const std::unique_ptr<SessionEventManager> d_eventManager;
+    const EventPublisher d_statusPublisher;
+    const std::shared_ptr<PlatformController> d_platformController;
+};
+
+}  // namespace Tarnwell

@@ -1,0 +1,282 @@
+#include "zrkapi_sessionimpl.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "qormt_latch.h"
+#include "zrkapi_testnetwork.h"
+#include "zrkapi_testutil.h"
+
+using namespace Tarnwell;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+Texts describe(zrkapi_Event* event) {
+    Texts texts;
+    const auto messages = static_cast<EventImpl*>(event)->createMessageIterator();
+    while (zrkapi_Message* const message = messages->next())
+        texts.push_back(printed(zrkapi_Message_print, message, 0, -1));
+    return texts;
+}
+
+enum Mode { READING, HANDLER };
+
+// An application with a session, which reads the events or has a handler.
+class Application {
+public:
+    Application(Mode mode, std::string script, const SessionParametersImpl& options = {})
+        : network(std::make_shared<TestNetwork>(std::move(script))), d_mode(mode) {
+        SessionImpl::Settings settings{options, network};
+        if (mode == HANDLER) {
+            settings.eventHandler = [this](const Ref<EventImpl>& event, SessionImpl*) {
+                note(event.get());
+                if (onEvent) onEvent();
+            };
+        }
+        d_session = make<SessionImpl>(settings);
+    }
+    ~Application() { destroy(); }
+
+    zrkapi_Session* session() { return d_session.get(); }
+    void destroy() { zrkapi_Session_destroy(d_session.detach()); }
+
+    // The names of the messages so far, from this one on when there is one to wait for.
+    Texts names(const std::string& awaited = "") {
+        while (d_mode == READING) {
+            zrkapi_Event* event = nullptr;
+            if (awaited.empty() || isNoted(awaited)) {
+                if (zrkapi_Session_tryNextEvent(session(), &event) != 0) break;
+            } else {
+                EXPECT_EQ(zrkapi_Session_nextEvent(session(), &event, 0), 0);
+            }
+            note(event);
+            zrkapi_Event_release(event);
+        }
+        qormt::LockGuard guard(d_mutex);
+        while (!awaited.empty() && !std::count(d_names.begin(), d_names.end(), awaited)) d_noted.wait(d_mutex);
+        return std::exchange(d_names, {});
+    }
+
+    const std::shared_ptr<TestNetwork> network;
+    std::function<void()> onEvent;
+
+private:
+    bool isNoted(const std::string& name) {
+        qormt::LockGuard guard(d_mutex);
+        return std::count(d_names.begin(), d_names.end(), name) > 0;
+    }
+    void note(zrkapi_Event* event) {
+        for (const std::string& text : describe(event)) {
+            qormt::LockGuard guard(d_mutex);
+            d_names.push_back(text.substr(0, text.find(' ')));
+        }
+        d_noted.broadcast();
+    }
+
+    const Mode d_mode;
+    Ref<SessionImpl> d_session;
+    qormt::Mutex d_mutex;
+    qormt::Condition d_noted;
+    Texts d_names GUARDED_BY(d_mutex);
+};
+
+SessionParametersImpl restarting(int numStartAttempts, int reconnectionInterval = 1) {
+    SessionParametersImpl options;
+    options.autoRestartOnDisconnection = true;
+    options.numStartAttempts = numStartAttempts;
+    options.reconnectionInterval = reconnectionInterval;
+    return options;
+}
+
+constexpr Mode MODES[] = {READING, HANDLER};
+const char* const NOT_IDLE = "Session is starting or started";
+
+}  // namespace
+
+TEST(SessionImpl, startsAndStops) {
+    const struct {
+        const char* script;
+        SessionParametersImpl options;
+        int result;
+        Texts started, stopped;
+    } cases[] = {
+        {"C", {}, 0, {"SessionConnectionUp", "SessionStarted"}, {"SessionConnectionDown", "SessionTerminated"}},
+        {"F", {}, 9, {"SessionStartupFailure"}, {}},
+        {"F", restarting(2), 9, {"SessionStartupFailure"}, {}},
+        {"FFC",
+         restarting(3),
+         0,
+         {"SessionConnectionUp", "SessionStarted"},
+         {"SessionConnectionDown", "SessionTerminated"}},
+    };
+    for (const Mode mode : MODES) {
+        for (const bool isAsync : {false, true}) {
+            for (const auto& c : cases) {
+                Application application(mode, c.script, c.options);
+                zrkapi_Session* const session = application.session();
+                EXPECT_EQ(isAsync ? zrkapi_Session_startAsync(session) : zrkapi_Session_start(session),
+                          isAsync ? 0 : c.result);
+                EXPECT_EQ(application.names(c.started.back()), c.started) << c.script << mode << isAsync;
+                EXPECT_TRUE(failsWith(zrkapi_Session_start(session), ZRKAPI_ERROR_ILLEGAL_STATE, NOT_IDLE));
+                EXPECT_EQ(isAsync ? zrkapi_Session_stopAsync(session) : zrkapi_Session_stop(session), 0);
+                EXPECT_EQ(application.names(c.stopped.empty() ? "" : c.stopped.back()), c.stopped) << c.script;
+            }
+        }
+    }
+}
+
+TEST(SessionImpl, canBeStoppedWithoutAStart) {
+    for (const Mode mode : MODES) {
+        Application application(mode, "C");
+        EXPECT_EQ(zrkapi_Session_stop(application.session()), 0);
+        EXPECT_TRUE(failsWith(zrkapi_Session_start(application.session()), ZRKAPI_ERROR_ILLEGAL_STATE, NOT_IDLE));
+        EXPECT_EQ(zrkapi_Session_stop(application.session()), 0);
+        EXPECT_THAT(application.names(), IsEmpty());
+    }
+}
+
+TEST(SessionImpl, canBeStartedAgainWhenSomethingWasMissing) {
+    const auto network = std::make_shared<TestNetwork>("C");
+    const Ref<EventDispatcherImpl> dispatcher = make<EventDispatcherImpl>(1);
+    const Ref<SessionImpl> session =
+        make<SessionImpl>(SessionImpl::Settings{{}, network, [](const Ref<EventImpl>&, SessionImpl*) {}, dispatcher});
+    for (const bool isAsync : {false, true}) {
+        EXPECT_TRUE(failsWith(session->start(isAsync), ZRKAPI_ERROR_ILLEGAL_STATE, "Dispatcher has not been started"));
+    }
+    ASSERT_EQ(dispatcher->start(), 0);
+    EXPECT_EQ(session->start(false), 0);
+}
+
+TEST(SessionImpl, livesThroughALostConnectionOrEnds) {
+    for (const Mode mode : MODES) {
+        Application restarted(mode, "C", restarting(1));
+        ASSERT_EQ(zrkapi_Session_start(restarted.session()), 0);
+        restarted.names("SessionStarted");
+        restarted.network->lose();
+        EXPECT_THAT(restarted.names("SessionConnectionUp"),
+                    ElementsAre("SessionConnectionDown", "SessionConnectionUp"));
+
+        Application ended(mode, "C");
+        ASSERT_EQ(zrkapi_Session_start(ended.session()), 0);
+        ended.names("SessionStarted");
+        ended.network->lose();
+        EXPECT_THAT(ended.names("SessionTerminated"), ElementsAre("SessionConnectionDown", "SessionTerminated"));
+        EXPECT_TRUE(failsWith(zrkapi_Session_openService(ended.session(), "//zrk/refdata"), ZRKAPI_ERROR_ILLEGAL_STATE,
+                              "Session Not Started"));
+    }
+}
+
+// Whenever the stop comes, and whatever the network does: whoever waits is let go, and a start that was accepted has
+// exactly one last event.
+TEST(SessionImpl, endsOnceWheneverItIsStopped) {
+    for (int round = 0; round < 200; ++round) {
+        const char* const scripts[] = {"C", "S", "F", "FS", "FC"};
+        const char* const script = scripts[round % 5];
+        const Mode mode = MODES[round / 5 % 2];
+        const bool isAsync = round / 10 % 2;
+        Application application(mode, script, round / 20 % 2 ? restarting(5, 60'000) : SessionParametersImpl());
+        std::atomic<int> numReady{0};
+        int result = 0;
+        const auto meet = [&] {
+            for (++numReady; numReady < 2;) {
+            }
+        };
+        std::thread starting([&] {
+            meet();
+            result = application.session() ? static_cast<SessionImpl*>(application.session())->start(isAsync) : 0;
+        });
+        meet();
+        if (round % 3 > 0) std::this_thread::yield();
+        if (round % 7 == 0) application.network->lose();
+        EXPECT_EQ(zrkapi_Session_stop(application.session()), 0);
+        starting.join();
+        Texts names = application.names();
+        const auto numLastEvents = std::count(names.begin(), names.end(), "SessionStartupFailure") +
+                                   std::count(names.begin(), names.end(), "SessionTerminated");
+        EXPECT_EQ(numLastEvents, result == ZRKAPI_ERROR_ILLEGAL_STATE ? 0 : 1) << script << mode << isAsync << result;
+    }
+}
+
+TEST(SessionImpl, letsItsHandlerCallItWhileItIsDestroyed) {
+    Application application(HANDLER, "C");
+    zrkapi_Session* const session = application.session();
+    const zrkapi_CorrelationId id{0, ZRKAPI_CORRELATION_INT, 0, 0, {}};
+    application.onEvent = [&] {
+        (void)zrkapi_Session_cancel(session, &id, 1, nullptr, 0);
+        EXPECT_EQ(zrkapi_Session_stopAsync(session), 0);
+    };
+    EXPECT_EQ(zrkapi_Session_startAsync(session), 0);
+    application.destroy();
+}
+
+TEST(SessionImpl, saysWhatIsNotBuiltYet) {
+    Application application(READING, "C");
+    zrkapi_Session* const session = application.session();
+    ASSERT_EQ(zrkapi_Session_start(session), 0);
+    EXPECT_TRUE(failsWith(zrkapi_Session_openService(session, "//zrk/refdata"), ZRKAPI_ERROR_UNSUPPORTED_OPERATION,
+                          "zrkapi_AbstractSession_openService is not built yet"));
+    zrkapi_Service* service = nullptr;
+    EXPECT_TRUE(failsWith(zrkapi_Session_getService(session, &service, "//zrk/refdata"), ZRKAPI_ERROR_SERVICE_NOT_FOUND,
+                          "Service '//zrk/refdata' not found."));
+    const zrkapi_CorrelationId id{0, ZRKAPI_CORRELATION_INT, 0, 0, {}};
+    EXPECT_EQ(zrkapi_Session_cancel(session, &id, 1, nullptr, 0), 0);
+}
+
+TEST(SessionImpl, tellsTheNetworkWhatItIs) {
+    SessionParametersImpl options;
+    options.serverAddresses = {{"a", 1}, {"b", 2}};
+    EXPECT_EQ(Application(READING, "C", options).network->config.features,
+              "FUNCTION: CONSUME\r\nAPIVANT_SUPPORTED:1\r\n");
+    options.keepAliveEnabled = false;
+    options.clientMode = 1;
+    const Application application(READING, "C", options);
+    EXPECT_EQ(application.network->config.features,
+              "FUNCTION: CONSUME\r\nAPIVANT_SUPPORTED: 1\r\nDisableKeepAlive: 1\r\n");
+    EXPECT_THAT(application.network->config.serverAddresses, ElementsAre(ServerAddress{"a", 1}));
+}
+
+TEST(SessionStatusEvents, haveTheirFields) {
+    const auto network = std::make_shared<TestNetwork>("C");
+    PlatformProxyConfig config;
+    config.serverAddresses = {{"a", 1}, {"b", 2}};
+    const auto proxy = network->create(config);
+    const SessionStatusEvents events(std::make_shared<AdminServiceHolder>(), proxy);
+    ASSERT_EQ(proxy->start(), 0);
+    const auto connect = [&](int platformId) {
+        ConnectionContext connected = noConnection();
+        qormt::Latch isConnected(1);
+        const auto onEvent = [&](PlatformProxy::EventType type, int, const ConnectionContext& context) {
+            if (type != PlatformTransport::CONNECTED) return;
+            connected = context;
+            isConnected.arrive();
+        };
+        EXPECT_EQ(proxy->startPlatform(platformId, onEvent, {}), 0);
+        isConnected.wait();
+        return connected;
+    };
+
+    EXPECT_THAT(describe(events.sessionStarted().get()),
+                ElementsAre("SessionStarted = { initialEndpoints[] = { initialEndpoints = { address = \"a:1\" } "
+                            "initialEndpoints = { address = \"b:2\" } } }"));
+    EXPECT_THAT(describe(events.sessionTerminated().get()), ElementsAre("SessionTerminated = { }"));
+    EXPECT_THAT(describe(events.sessionStartupFailure(5, "Connection failed").get()),
+                ElementsAre("SessionStartupFailure = { reason = { source = \"Session\" errorCode = 5 category = "
+                            "\"IO_ERROR\" description = \"Connection failed\" } }"));
+    EXPECT_THAT(describe(events.sessionStartupFailure(-1'000'000, "Connection failed").get()),
+                ElementsAre(testing::HasSubstr("category = \"CANCELED\"")));
+    EXPECT_THAT(describe(events.connectionUp(connect(0)).get()),
+                ElementsAre("SessionConnectionUp = { server = \"a:1\" encryptionStatus = \"Clear\" }"));
+    network->properties["CLUSTER_INSTANCE_ID"] = "one";
+    network->encryption = {2, "TLS"};
+    const ConnectionContext context = connect(1);
+    EXPECT_THAT(describe(events.connectionUp(context).get()),
+                ElementsAre("SessionConnectionUp = { server = \"b:2\" serverId = \"one\" encryptionStatus = "
+                            "\"Encrypted\" encryptionCipher = \"TLS\" }"));
+    EXPECT_THAT(describe(events.connectionDown(context).get()),
+                ElementsAre("SessionConnectionDown = { server = \"b:2\" serverId = \"one\" }"));
+}
