@@ -217,71 +217,34 @@ int FieldDecoder::decodeContents(Node* node, FieldImpl* element) {
 }
 
 int FieldDecoder::decodeSequence(Node* node, FieldImpl* sequence) {
-    if (!node->isConstructed()) return node->reportError("Expected CONSTRUCTED tag type for sequence");
-    while (node->hasMore()) {
-        Node child(&d_decoder);
-        if (int error = child.readHeader()) return error;
-        if (child.tagClass() != e_CONTEXT_SPECIFIC) {
-            return child.reportError("Expected CONTEXT tag class inside sequence");
-        }
-        const int position = sequence->type().findPosition(child.tagNumber());
-        const int error =
-            position < 0 ? child.skipUnknownMember() : decodeMember(&child, sequence->getOrMakeAt(position));
-        if (error) return error;
-    }
-    return 0;
+    return node->decodeMembers([&](Node* child) {
+        const int position = sequence->type().findPosition(child->tagNumber());
+        return position < 0 ? child->skipUnknownMember() : decodeMember(child, sequence->getOrMakeAt(position));
+    });
 }
 
 int FieldDecoder::decodeMember(Node* node, FieldImpl* member) {
     const SchemaFieldDefImpl& definition = member->definition();
-    node->setMember(definition.name.string(), node->formattingMode());
     const bool isOptional = definition.minValues == 0;
-    if (isOptional && definition.isNillable) {
-        if (!node->isConstructed()) return node->reportError("Expected CONSTRUCTED tag type for nullable");
-        if (node->hasMore()) {
-            Node child(&d_decoder);
-            if (int error = child.readHeader()) return error;
-            if (child.tagClass() != e_CONTEXT_SPECIFIC) {
-                return child.reportError("Expected CONTEXT tag class for inner nillable");
-            }
-            if (child.tagNumber() != 0) return child.reportError("Expected 0 as tag number for inner nillable");
-            if (!member->isArray()) member->setNull();
-            if (int error = decodeContents(&child, member)) return error;
-            if (int error = child.readTrailer()) return error;
-        }
-        return node->readTrailer();
-    }
-    if (isOptional && !member->isArray()) member->setNull();
-    if (int error = decodeContents(node, member)) return error;
+    const auto decodeValue = [&](Node* inner) {
+        if (isOptional && !member->isArray()) member->setNull();
+        if (int error = decodeContents(inner, member)) return error;
+        return inner->readTrailer();
+    };
+    node->setMember(definition.name.string(), node->formattingMode());
+    if (!isOptional || !definition.isNillable) return decodeValue(node);
+    if (int error = node->decodeNillable(decodeValue)) return error;
     return node->readTrailer();
 }
 
 int FieldDecoder::decodeChoice(Node* node, FieldImpl* choice) {
-    if (!node->isConstructed()) return node->reportError("Expected CONSTRUCTED tag type for choice");
-    Node wrapper(&d_decoder);
-    if (int error = wrapper.readHeader()) return error;
-    if (wrapper.tagClass() != e_CONTEXT_SPECIFIC) {
-        return wrapper.reportError("Expected CONTEXT tag class for tagged choice");
-    }
-    if (!wrapper.isConstructed()) return wrapper.reportError("Expected CONSTRUCTED tag type for tagged choice");
-    if (wrapper.tagNumber() != 0) return wrapper.reportError("Expected 0 as a tag number for tagged choice");
-    if (wrapper.hasMore()) {
-        if (int error = decodeSelection(choice)) return error;
-    }
-    return wrapper.readTrailer();
-}
-
-int FieldDecoder::decodeSelection(FieldImpl* choice) {
-    Node node(&d_decoder);
-    if (int error = node.readHeader()) return error;
-    if (node.tagClass() != e_CONTEXT_SPECIFIC) {
-        return node.reportError("Expected CONTEXT tag class for internal choice");
-    }
-    const int position = choice->type().findPosition(node.tagNumber());
-    if (position < 0) return node.skipUnknownMember();
-    choice->setNull();  // the last selection counts
-    if (int error = decodeContents(&node, choice->getOrMakeAt(position))) return error;
-    return node.readTrailer();
+    return node->decodeSelection([&](Node* child) {
+        const int position = choice->type().findPosition(child->tagNumber());
+        if (position < 0) return child->skipUnknownMember();
+        choice->setNull();  // the last selection counts
+        if (int error = decodeContents(child, choice->getOrMakeAt(position))) return error;
+        return child->readTrailer();
+    });
 }
 
 int FieldDecoder::decodeArray(Node* node, FieldImpl* array) {

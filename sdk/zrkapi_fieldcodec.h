@@ -42,7 +42,6 @@ private:
     int decodeSequence(Node* node, FieldImpl* sequence);
     int decodeMember(Node* node, FieldImpl* member);
     int decodeChoice(Node* node, FieldImpl* choice);
-    int decodeSelection(FieldImpl* choice);
     int decodeArray(Node* node, FieldImpl* array);
     int decodeItem(FieldImpl* array);
     int decodeValue(Node* node, const SchemaFieldDefImpl& definition, Value* value);

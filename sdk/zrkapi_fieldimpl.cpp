@@ -44,7 +44,7 @@ void FieldImpl::Elements::clear() {
 
 FieldImpl::FieldImpl(SchemaFieldDefImpl& definition, bool isReadOnly)
     : d_definition(definition), d_isReadOnly(isReadOnly) {
-    setNull();
+    if (isArray() || type().isComplex()) setNull();
 }
 
 FieldImpl::~FieldImpl() = default;
@@ -109,9 +109,7 @@ int FieldImpl::refuseElement(Name name, const char* text, const char* blank) con
     if (isArray()) {
         return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "Attempt access name '%s' on array element '%s'", text, element);
     }
-    if (!type().isComplex()) {
-        return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "Attempt access name '%s' on non-complex element '%s'", text, element);
-    }
+    if (!type().isComplex()) return refuseName(text);
     if (isChoice()) return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Choice sub-element not found for name '%s'.", text);
     if (!name) return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "Sub-element '%s' does not exist.", text);
     if (type().findPosition(name) < 0) {
@@ -122,10 +120,7 @@ int FieldImpl::refuseElement(Name name, const char* text, const char* blank) con
 }
 
 int FieldImpl::getElementAt(IElement** result, size_t position) const {
-    if (!type().isComplex()) {
-        return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "Attempt to access sub-element on non-complex element '%s'.",
-                    textOf(name()));
-    }
+    if (!type().isComplex()) return refusePosition();
     if (position >= numElements()) {
         return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE, "Index '%td' out of bounds.", static_cast<ptrdiff_t>(position));
     }
@@ -134,8 +129,7 @@ int FieldImpl::getElementAt(IElement** result, size_t position) const {
 }
 
 int FieldImpl::getChoice(IElement** result) const {
-    if (isChoice() && !isArray()) return getElementAt(result, 0);
-    return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "Attempt to getChoice on non-choice element '%s'", textOf(name()));
+    return isChoice() && !isArray() ? getElementAt(result, 0) : refuseChoice();
 }
 
 int FieldImpl::findPosition(int* position, Name name, const char* text) const {
@@ -221,14 +215,8 @@ int FieldImpl::checkIndex(size_t index) const {
                     "Attempt to access out of range index '%td' on array element '%s' which has %zu value(s).",
                     static_cast<ptrdiff_t>(index), textOf(name()), count);
     }
-    if (!isArray() && index != 0) {
-        return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Attempt to access non-zero index '%td' on scalar element '%s'",
-                    static_cast<ptrdiff_t>(index), textOf(name()));
-    }
-    if (count == 0) {
-        return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE, "Attempt to access an empty scalar element '%s'", textOf(name()));
-    }
-    return 0;
+    if (!isArray() && index != 0) return refuseIndex(index);
+    return count == 0 ? refuseEmpty() : 0;
 }
 
 const Value& FieldImpl::valueAt(size_t index) const {
@@ -270,7 +258,7 @@ int FieldImpl::setValue(Value value, size_t index) {
     return store(std::move(value), index);
 }
 
-int FieldImpl::store(Value value, size_t index) {
+int FieldImpl::store(Value&& value, size_t index) {
     if (std::vector<Value>* const values = std::get_if<std::vector<Value>>(&d_content)) {
         if (index == ZRKAPI_ELEMENT_INDEX_END) {
             values->push_back(std::move(value));

@@ -101,7 +101,7 @@ private:
     int refuseElement(Name name, const char* text, const char* blank) const;
     int checkIndex(size_t index) const;
     const Value& valueAt(size_t index) const;  // the index has been checked
-    int store(Value value, size_t index);
+    int store(Value&& value, size_t index);
 
     SchemaFieldDefImpl& d_definition;
     bool d_isReadOnly;

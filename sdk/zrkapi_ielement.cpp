@@ -91,6 +91,32 @@ int refuseElementAsValue() {
 }
 
 }  // namespace
+
+int IElement::refuseName(const char* name) const {
+    return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "Attempt access name '%s' on non-complex element '%s'", name,
+                this->name().string().c_str());
+}
+
+int IElement::refusePosition() const {
+    return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "Attempt to access sub-element on non-complex element '%s'.",
+                name().string().c_str());
+}
+
+int IElement::refuseChoice() const {
+    return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "Attempt to getChoice on non-choice element '%s'",
+                name().string().c_str());
+}
+
+int IElement::refuseIndex(size_t index) const {
+    return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Attempt to access non-zero index '%td' on scalar element '%s'",
+                static_cast<ptrdiff_t>(index), name().string().c_str());
+}
+
+int IElement::refuseEmpty() const {
+    return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE, "Attempt to access an empty scalar element '%s'",
+                name().string().c_str());
+}
+
 }  // namespace Tarnwell
 
 using namespace Tarnwell;

@@ -44,6 +44,14 @@ public:
     [[nodiscard]] virtual int getValueAsElement(IElement** result, size_t index) const = 0;
 
     virtual void print(std::ostream& stream, int level, int spacesPerLevel) const = 0;
+
+protected:
+    // The errors of elements that have none within, and of those with a single value.
+    int refuseName(const char* name) const;
+    int refusePosition() const;
+    int refuseChoice() const;
+    int refuseIndex(size_t index) const;
+    int refuseEmpty() const;
 };
 
 }  // namespace Tarnwell

@@ -81,20 +81,11 @@ int BerDecoderNode::decodeValue(const qenat::Type& type, void* value) {
 }
 
 int BerDecoderNode::decodeSequence(const qenat::Type& type, void* sequence) {
-    if (!isConstructed()) return reportError("Expected CONSTRUCTED tag type for sequence");
-    while (hasMore()) {
-        BerDecoderNode child(d_decoder);
-        if (int error = child.readHeader()) return error;
-        if (child.d_tagClass != e_CONTEXT_SPECIFIC) {
-            return child.reportError("Expected CONTEXT tag class inside sequence");
-        }
-        const auto id = static_cast<size_t>(child.d_tagNumber);
-        const int error = id < type.members.size()
-                              ? child.decodeMember(type.members[id], type.members[id].get(sequence))
-                              : child.skipUnknownMember();
-        if (error) return error;
-    }
-    return 0;
+    return decodeMembers([&](BerDecoderNode* child) {
+        const auto id = static_cast<size_t>(child->d_tagNumber);
+        return id < type.members.size() ? child->decodeMember(type.members[id], type.members[id].get(sequence))
+                                        : child->skipUnknownMember();
+    });
 }
 
 int BerDecoderNode::decodeMember(const qenat::Member& member, void* value) {
@@ -110,30 +101,11 @@ int BerDecoderNode::skipUnknownMember() {
 }
 
 int BerDecoderNode::decodeChoice(const qenat::Type& type, void* choice) {
-    if (!isConstructed()) return reportError("Expected CONSTRUCTED tag type for choice");
-    if (d_formattingMode & FormattingMode::e_UNTAGGED) return hasMore() ? decodeSelection(type, choice) : 0;
-
-    BerDecoderNode wrapper(d_decoder);
-    if (int error = wrapper.readHeader()) return error;
-    if (wrapper.d_tagClass != e_CONTEXT_SPECIFIC) {
-        return wrapper.reportError("Expected CONTEXT tag class for tagged choice");
-    }
-    if (!wrapper.isConstructed()) return wrapper.reportError("Expected CONSTRUCTED tag type for tagged choice");
-    if (wrapper.d_tagNumber != 0) return wrapper.reportError("Expected 0 as a tag number for tagged choice");
-    if (wrapper.hasMore()) {
-        if (int error = wrapper.decodeSelection(type, choice)) return error;
-    }
-    return wrapper.readTrailer();
-}
-
-int BerDecoderNode::decodeSelection(const qenat::Type& type, void* choice) {
-    BerDecoderNode child(d_decoder);
-    if (int error = child.readHeader()) return error;
-    if (child.d_tagClass != e_CONTEXT_SPECIFIC) {
-        return child.reportError("Expected CONTEXT tag class for internal choice");
-    }
-    void* selection = type.make(choice, child.d_tagNumber);
-    return selection ? child.decodeMember(type.members[child.d_tagNumber], selection) : child.skipUnknownMember();
+    return decodeSelection([&](BerDecoderNode* child) {
+        void* selection = type.make(choice, child->d_tagNumber);
+        return selection ? child->decodeMember(type.members[child->d_tagNumber], selection)
+                         : child->skipUnknownMember();
+    });
 }
 
 int BerDecoderNode::decodeArray(const qenat::Type& type, void* array) {
@@ -151,20 +123,11 @@ int BerDecoderNode::decodeArray(const qenat::Type& type, void* array) {
 
 int BerDecoderNode::decodeNullable(const qenat::Type& type, void* nullable) {
     if (!(d_formattingMode & FormattingMode::e_NILLABLE)) return decodeValue(*type.item, type.make(nullable, 0));
-
-    if (!isConstructed()) return reportError("Expected CONSTRUCTED tag type for nullable");
-    if (!hasMore()) {
-        type.clear(nullable);
-        return 0;
-    }
-    BerDecoderNode child(d_decoder);
-    if (int error = child.readHeader()) return error;
-    if (child.d_tagClass != e_CONTEXT_SPECIFIC) {
-        return child.reportError("Expected CONTEXT tag class for inner nillable");
-    }
-    if (child.d_tagNumber != 0) return child.reportError("Expected 0 as tag number for inner nillable");
-    if (int error = child.decodeValue(*type.item, type.make(nullable, 0))) return error;
-    return child.readTrailer();
+    type.clear(nullable);
+    return decodeNillable([&](BerDecoderNode* child) {
+        if (int error = child->decodeValue(*type.item, type.make(nullable, 0))) return error;
+        return child->readTrailer();
+    });
 }
 
 int BerDecoderNode::decodeEnumeration(const qenat::Type& type, void* value) {

@@ -91,13 +91,21 @@ public:
     template <class T>
     [[nodiscard]] int decodeSimple(T* value);
 
+    // The contents of a sequence, a choice, or a value that can be null. Each calls decode(&node) for an element inside
+    // that has its own tag: its header has been read, and decode() reads its contents and its trailer.
+    template <class Decode>
+    [[nodiscard]] int decodeMembers(Decode decode);
+    template <class Decode>
+    [[nodiscard]] int decodeSelection(Decode decode);
+    template <class Decode>
+    [[nodiscard]] int decodeNillable(Decode decode);
+
     // Header, contents and trailer of a value with its universal tag.
     [[nodiscard]] int decodeUniversal(const qenat::Type& type, void* value);
 
 private:
     int decodeSequence(const qenat::Type& type, void* sequence);
     int decodeChoice(const qenat::Type& type, void* choice);
-    int decodeSelection(const qenat::Type& type, void* choice);
     int decodeMember(const qenat::Member& member, void* value);
     int decodeArray(const qenat::Type& type, void* array);
     int decodeNullable(const qenat::Type& type, void* nullable);
@@ -193,6 +201,58 @@ int BerDecoderNode::decodeSimple(T* value) {
     if (readContents(value) != 0) return reportError("Error reading value for simple type");
     d_consumed = d_length;
     return 0;
+}
+
+template <class Decode>
+int BerDecoderNode::decodeMembers(Decode decode) {
+    if (!isConstructed()) return reportError("Expected CONSTRUCTED tag type for sequence");
+    while (hasMore()) {
+        BerDecoderNode child(d_decoder);
+        if (int error = child.readHeader()) return error;
+        if (child.d_tagClass != BerConstants::e_CONTEXT_SPECIFIC) {
+            return child.reportError("Expected CONTEXT tag class inside sequence");
+        }
+        if (int error = decode(&child)) return error;
+    }
+    return 0;
+}
+
+template <class Decode>
+int BerDecoderNode::decodeSelection(Decode decode) {
+    const auto decodeInside = [&](BerDecoderNode* node) {
+        if (!node->hasMore()) return 0;
+        BerDecoderNode child(d_decoder);
+        if (int error = child.readHeader()) return error;
+        if (child.d_tagClass != BerConstants::e_CONTEXT_SPECIFIC) {
+            return child.reportError("Expected CONTEXT tag class for internal choice");
+        }
+        return decode(&child);
+    };
+    if (!isConstructed()) return reportError("Expected CONSTRUCTED tag type for choice");
+    if (d_formattingMode & qenat::FormattingMode::e_UNTAGGED) return decodeInside(this);
+
+    BerDecoderNode wrapper(d_decoder);
+    if (int error = wrapper.readHeader()) return error;
+    if (wrapper.d_tagClass != BerConstants::e_CONTEXT_SPECIFIC) {
+        return wrapper.reportError("Expected CONTEXT tag class for tagged choice");
+    }
+    if (!wrapper.isConstructed()) return wrapper.reportError("Expected CONSTRUCTED tag type for tagged choice");
+    if (wrapper.d_tagNumber != 0) return wrapper.reportError("Expected 0 as a tag number for tagged choice");
+    if (int error = decodeInside(&wrapper)) return error;
+    return wrapper.readTrailer();
+}
+
+template <class Decode>
+int BerDecoderNode::decodeNillable(Decode decode) {
+    if (!isConstructed()) return reportError("Expected CONSTRUCTED tag type for nullable");
+    if (!hasMore()) return 0;
+    BerDecoderNode child(d_decoder);
+    if (int error = child.readHeader()) return error;
+    if (child.d_tagClass != BerConstants::e_CONTEXT_SPECIFIC) {
+        return child.reportError("Expected CONTEXT tag class for inner nillable");
+    }
+    if (child.d_tagNumber != 0) return child.reportError("Expected 0 as tag number for inner nillable");
+    return decode(&child);
 }
 
 }  // namespace Tarnwell::qutber

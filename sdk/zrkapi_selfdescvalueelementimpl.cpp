@@ -1,0 +1,91 @@
+#include "zrkapi_selfdescvalueelementimpl.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+
+#include "qorim_printer.h"
+#include "qutl_log.h"
+#include "zrkapi_logmessage.h"
+#include "zrkapi_selfdescvalue.h"
+#include "zrkapi_valueconversion.h"
+
+namespace Tarnwell {
+
+std::optional<Value> SelfDescValueElementImpl::decode() const {
+    if (d_field.isNull()) return {};
+    const auto report = [this](const SelfDescFault& fault) {
+        ZRK_LOG_CATEGORY("SelfDescValueElementImpl");
+        const qutl::CategoryHolder& holder = qutl::linked(zrkLogScope);
+        if (!qutl::isWanted(holder, fault.severity)) return;
+        LogMessage message;
+        message << fault.text;
+        if (fault.isOfLength) message.addAttribute("FieldId", d_field.id());
+        qutl::LogStream(holder.category, __FILE__, __LINE__, fault.severity) << message;
+    };
+    std::optional<Value> value = SelfDescValue::decode(d_field, report);
+    if (value && !ValueConversion::decode(&*value, d_definition)) value.reset();
+    return value;
+}
+
+int SelfDescValueElementImpl::decode(Value* value, size_t index) const {
+    if (index != 0) return refuseIndex(index);
+    std::optional<Value> decoded = decode();
+    if (!decoded) return refuseEmpty();
+    *value = std::move(*decoded);
+    return 0;
+}
+
+int SelfDescValueElementImpl::getValue(Value* result, int datatype, size_t index) const {
+    const char* const word = ValueConversion::wordFor(datatype);
+    if (!ValueConversion::isReadable(this->datatype(), datatype)) {
+        return ValueConversion::refuseToRead(d_definition, word);
+    }
+    Value value;
+    if (int rc = decode(&value, index)) return rc;
+    if (!ValueConversion::read(&value, datatype)) return ValueConversion::refuseToRead(d_definition, word);
+    *result = std::move(value);
+    return 0;
+}
+
+int SelfDescValueElementImpl::getValueAsString(const char** result, size_t index) const {
+    if (datatype() == ZRKAPI_DATATYPE_BYTEARRAY) {
+        *result = "";
+        return 0;
+    }
+    if (!ValueConversion::isReadable(datatype(), ZRKAPI_DATATYPE_STRING)) {
+        return ValueConversion::refuseToRead(d_definition, "String");
+    }
+    if (index != 0) return refuseIndex(index);
+    if (datatype() == ZRKAPI_DATATYPE_STRING && d_field.dataType() == apimsg::SelfDescDataType::e_STRING &&
+        !d_field.isNull() && d_field.data().find('\0') != std::string_view::npos) {
+        *result = d_field.data().data();  // its end is marked there
+        return 0;
+    }
+
+    const char* text = d_text.load(std::memory_order_acquire);
+    if (!text) {
+        Value value;
+        if (int rc = decode(&value, index)) return rc;
+        ValueConversion::Buffer buffer;
+        const std::string_view made = ValueConversion::toText(value, buffer);
+        auto copy = std::make_unique<char[]>(made.size() + 1);
+        std::ranges::copy(made, copy.get());
+        if (d_text.compare_exchange_strong(text, copy.get())) text = copy.release();
+    }
+    *result = text;
+    return 0;
+}
+
+int SelfDescValueElementImpl::getValueAsElement(IElement**, size_t) const {
+    return ValueConversion::refuseToRead(d_definition, "Element");
+}
+
+void SelfDescValueElementImpl::print(std::ostream& stream, int level, int spacesPerLevel) const {
+    if (level > 0) qorim::writeBlanks(stream, int64_t{level} * std::abs(int64_t{spacesPerLevel}));
+    stream << name().string() << " = ";
+    if (const std::optional<Value> value = decode()) ValueConversion::print(stream, *value, datatype());
+    if (spacesPerLevel >= 0) stream << '\n';
+}
+
+}  // namespace Tarnwell

@@ -1,0 +1,50 @@
+// One field of a self-describing event as an element: read-only, and converted from the event's octets each time it is
+// read. The event and what the schema says of the field must outlive it. Any number of threads may read it.
+#pragma once
+
+#include <atomic>
+#include <optional>
+#include <utility>
+
+#include "apimsg_selfdescfield.h"
+#include "zrkapi_ielement.h"
+
+namespace Tarnwell {
+
+class SelfDescValueElementImpl final : public IElement {
+public:
+    SelfDescValueElementImpl(const apimsg::SelfDescField& field, SchemaFieldDefImpl& definition)
+        : d_field(field), d_definition(definition) {}
+    // Before others know its address.
+    SelfDescValueElementImpl(SelfDescValueElementImpl&& other) noexcept
+        : d_field(other.d_field), d_definition(other.d_definition), d_text(other.d_text.exchange(nullptr)) {}
+    ~SelfDescValueElementImpl() override { delete[] d_text.load(); }
+
+    SchemaFieldDefImpl& definition() const override { return d_definition; }
+    bool isArray() const override { return false; }
+    bool isReadOnly() const override { return true; }
+    bool isNull() const override { return !decode(); }
+    size_t numValues() const override { return isNull() ? 0 : 1; }
+    size_t numElements() const override { return 0; }
+
+    IElement* findElement(Name) const override { return nullptr; }
+    [[nodiscard]] int getElement(IElement**, Name name) const override { return refuseName(name.string().c_str()); }
+    [[nodiscard]] int getElement(IElement**, const char* name) const override { return refuseName(name); }
+    [[nodiscard]] int getElementAt(IElement**, size_t) const override { return refusePosition(); }
+    [[nodiscard]] int getChoice(IElement**) const override { return refuseChoice(); }
+    [[nodiscard]] int getValue(Value* result, int datatype, size_t index) const override;
+    [[nodiscard]] int getValueAsString(const char** result, size_t index) const override;
+    [[nodiscard]] int getValueAsElement(IElement** result, size_t index) const override;
+    void print(std::ostream& stream, int level, int spacesPerLevel) const override;
+
+private:
+    // What an element of this data type would hold.
+    std::optional<Value> decode() const;
+    int decode(Value* value, size_t index) const;
+
+    apimsg::SelfDescField d_field;
+    SchemaFieldDefImpl& d_definition;
+    mutable std::atomic<const char*> d_text{nullptr};  // made by the first who asks for it
+};
+
+}  // namespace Tarnwell
