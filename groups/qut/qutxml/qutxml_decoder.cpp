@@ -121,9 +121,10 @@ void Decoder::report(ErrorInfo::Severity severity, std::initializer_list<std::st
 }
 
 void Decoder::record(const ErrorInfo& error) {
+    constexpr size_t ENOUGH = 65'536;  // a short element can earn a long message
     ++(error.severity == ErrorInfo::e_WARNING ? d_numWarnings : d_numErrors);
     d_worstError.setIfMoreSevere(error);
-    d_log += (std::ostringstream() << error << '\n').str();
+    if (d_log.size() < ENOUGH) d_log += (std::ostringstream() << error << '\n').str();
 }
 
 }  // namespace Tarnwell::qutxml

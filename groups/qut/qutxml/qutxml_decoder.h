@@ -39,7 +39,7 @@ public:
         return decodeRoot(open(document, sourceName), value);
     }
 
-    // All warnings and errors, a line each, and the first of the most severe ones.
+    // The warnings and errors, a line each (of very many only the first), and the first of the most severe ones.
     const std::string& loggedMessages() const { return d_log; }
     const ErrorInfo& worstError() const { return d_worstError; }
 

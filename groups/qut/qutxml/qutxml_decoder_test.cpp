@@ -167,6 +167,16 @@ TEST(Decoder, KeepsTheWorstProblemAndItsPlace) {
     EXPECT_EQ(message.count, 1) << "without a root element the value stays";
 }
 
+TEST(Decoder, CountsMoreProblemsThanItLogs) {
+    std::string document = "<m>";
+    for (int i = 0; i < 10'000; ++i) document += "<q:a/>";
+    Message message;
+    Decoder decoder;
+    EXPECT_EQ(decoder.decode(document + "</m>", &message), 0);
+    EXPECT_EQ(decoder.numWarnings(), 10'000);
+    EXPECT_LT(decoder.loggedMessages().size(), 70'000u);
+}
+
 TEST(Decoder, LimitsTheDepthOfElements) {
     const auto nested = [](int depth) {
         std::string document;
