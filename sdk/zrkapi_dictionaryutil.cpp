@@ -7,6 +7,7 @@
 #include "qenb_stringutil.h"
 #include "qutber_berdecoder.h"
 #include "qutl_log.h"
+#include "zrkapi_logmessage.h"
 #include "zrkapi_schemaloader.h"
 
 namespace Tarnwell {
@@ -175,9 +176,11 @@ std::shared_ptr<SecureLogger> makeSecureLogger(const apisvsch::Service& record) 
 template <class Record>
 bool decode(Record* record, std::streambuf* ber) {
     qutber::BerDecoder decoder;
-    if (decoder.decode(ber, record) == 0) return true;
-    ZRK_LOG(INFO) << "BER decoding of " << Record::CLASS_NAME
-                  << " failed, loggedMessages: " << decoder.loggedMessages();
+    const int rc = decoder.decode(ber, record);
+    if (rc == 0) return true;
+    ZRK_LOG(INFO) << (LogMessage() << "BER decoding of " << Record::CLASS_NAME
+                                   << " failed, loggedMessages: " << decoder.loggedMessages())
+                         .addAttribute("ResultCode", rc);
     ZRK_LOG(ERROR) << "failed to stream in service definition";
     return false;
 }

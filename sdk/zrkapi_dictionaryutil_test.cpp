@@ -320,7 +320,11 @@ TEST_F(DictionaryUtilTest, readsTheSchemaThatAResponseCarries) {
     EXPECT_TRUE(types.findType(Name("Tick")));
     EXPECT_EQ(ber.in_avail(), 4);
 
+    manager.categories().setAllThresholdLevels({.pass = qutl::Severity::INFO});
     EXPECT_EQ(DictionaryUtil::createDictionaryFromSchemaBlob(&types, &ber), 4);
-    EXPECT_THAT(observer->takeLines(), Contains("ERROR zrkapi.dictionaryutil failed to stream in service definition"));
+    EXPECT_THAT(
+        observer->takeLines(),
+        ElementsAre(testing::StartsWith("INFO zrkapi.dictionaryutil BER decoding of Schema failed, loggedMessages: "),
+                    "ERROR zrkapi.dictionaryutil failed to stream in service definition"));
     EXPECT_EQ(DictionaryUtil::createServices(&services, &ber, {}), 1);
 }
