@@ -3,21 +3,9 @@
 
 #include "apism_apisessionfactory.h"
 #include "qutl_log.h"
+#include "zrkapi_keepalivesettings.h"
 
 namespace Tarnwell {
-
-struct KeepAliveSettings {
-    bool enabled = false;
-
-    // For peers that don't answer requests. 0 is never.
-    int sendIntervalSecs = 0;
-    int recvIntervalSecs = 0;  // for those that don't say how often they send
-
-    // For those that do.
-    int inactivityIntervalMS = 0;
-    int aliveResponseTimeoutMS = 0;
-    int inactivityRetries = 0;
-};
 
 class ApiInterfaceImpl : public apism::ApiSession {
 public:

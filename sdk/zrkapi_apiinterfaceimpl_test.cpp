@@ -12,7 +12,7 @@ using apism::HeartbeatConfig;
 
 TEST(ApiInterfaceImpl, isKeptAliveAsThePeerCan) {
     const KeepAliveSettings settings{true, 5, 60, 20'000, 5'000, 1};
-    const ApiInterfaceImplFactory factory(nullptr, settings, 0), disabled(nullptr, {}, 0);
+    const ApiInterfaceImplFactory factory(nullptr, settings, 0), disabled(nullptr, KeepAliveSettings{false}, 0);
     const struct {
         const char* features;
         int expectedReceiveInterval;  // -1: the peer is asked

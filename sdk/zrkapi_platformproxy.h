@@ -8,6 +8,7 @@
 #include "qenbb_blob.h"
 #include "qenmt_timereventscheduler.h"
 #include "zrkapi_connectioncontext.h"
+#include "zrkapi_keepalivesettings.h"
 #include "zrkapi_platformtransport.h"
 #include "zrkapi_pointofpresence.h"
 #include "zrkapi_requestresult.h"
@@ -87,17 +88,6 @@ public:
     virtual std::optional<EncryptionInfo> getSessionInfo(const ConnectionContext& context) const = 0;
 };
 
-// How a connection notices that its server is dead: with a server that answers alive requests by the times in
-// milliseconds, with others by heartbeats.
-struct KeepAliveSettings {
-    bool enabled = true;
-    int sendIntervalSecs = 0;  // 0: none
-    int recvIntervalSecs = 0;
-    int inactivityIntervalMS = 20'000;
-    int aliveResponseTimeoutMS = 5'000;
-    int inactivityRetries = 1;
-};
-
 // What a proxy needs of its session.
 struct PlatformProxyConfig {
     enum SessionKind { PROVIDER = 9, CONSUMER = 11 };
@@ -107,7 +97,6 @@ struct PlatformProxyConfig {
     std::vector<ServerAddress> serverAddresses;  // of the first platforms
     std::string features;                        // lines that are told to every server
     int maxPendingRequests = 1024;               // on one connection, later ones wait; 0: no limit
-    int connectTimeoutMs = 5'000;
     KeepAliveSettings keepAlive;
     std::optional<TlsOptionsImpl> tlsOptions;
 

@@ -65,7 +65,7 @@ int PlatformProxyImpl::start() {
     if (!d_dispatcher->isStarted() && d_dispatcher->start() != 0) {
         return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to start thread pool");
     }
-    if (d_transportManager->start() != 0) return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to start transport");
+    if (const int rc = d_transportManager->start()) return rc;
     d_isStarted = true;
     return 0;
 }

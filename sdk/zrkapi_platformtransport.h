@@ -61,8 +61,8 @@ public:
 
     virtual std::shared_ptr<PlatformTransport> createTransport(const ServerAddress& address, int platformId) = 0;
 
-    [[nodiscard]] virtual int start() = 0;
-    virtual void stop() = 0;  // when all transports have ended
+    [[nodiscard]] virtual int start() = 0;  // 0, or the code of the last error
+    virtual void stop() = 0;                // when all transports have ended
 };
 
 }  // namespace Tarnwell

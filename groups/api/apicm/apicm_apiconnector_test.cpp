@@ -12,16 +12,6 @@
 namespace Tarnwell::apicm {
 namespace {
 
-struct Sessions : apism::ApiSessionFactory {
-    struct Session : apism::ApiSession {
-        using ApiSession::ApiSession;
-        void handleMessage(const apimsg::MessageProlog&, const qenbb::Blob&) override {}
-    };
-    std::unique_ptr<apism::ApiSession> allocate(qavmt::AsyncChannel* channel, const apism::SessionInfo& info) override {
-        return std::make_unique<Session>(channel, info, apism::KeepAlive::Config(), nullptr);
-    }
-};
-
 class Attempts {
 public:
     Attempts() { EXPECT_EQ(d_eventManager.enable(), 0); }
@@ -71,7 +61,7 @@ struct SilentServer {
 };
 
 TEST(ApiConnector, givesTheSocketOfANegotiatedConnection) {
-    Sessions sessions;
+    apism::HandlerFactory sessions([](auto&&...) {});
     apism::KavmuxSessionNegotiator::Settings settings;
     settings.features = "NAME: server\r\n";
     apism::NegotiatingSessionFactory serverSide(&sessions, apism::KavmuxSessionNegotiator::SERVER_SIDE, settings);

@@ -10,28 +10,6 @@ namespace Tarnwell::apism {
 namespace {
 
 using apimsg::MessageProlog;
-using Handler = std::function<void(ApiSession& session, const MessageProlog& prolog, const qenbb::Blob& payload)>;
-
-// Makes sessions that hand their packets on to a function.
-class HandlerFactory : public ApiSessionFactory {
-public:
-    explicit HandlerFactory(Handler handler) : d_handler(std::move(handler)) {}
-
-    std::unique_ptr<ApiSession> allocate(qavmt::AsyncChannel* channel, const SessionInfo& info) override {
-        struct HandlingSession : ApiSession {
-            HandlingSession(qavmt::AsyncChannel* channel, const SessionInfo& info, const Handler& handler)
-                : ApiSession(channel, info, {}, nullptr), d_handler(handler) {}
-            void handleMessage(const MessageProlog& prolog, const qenbb::Blob& payload) override {
-                d_handler(*this, prolog, payload);
-            }
-            const Handler d_handler;
-        };
-        return d_handler ? std::make_unique<HandlingSession>(channel, info, d_handler) : nullptr;
-    }
-
-private:
-    const Handler d_handler;
-};
 
 TEST(SessionFactories, serveManyConnectionsAtOnce) {
     constexpr int NUM_CONNECTIONS = 300, NUM_PACKETS = 10, MESSAGE_TYPE = 1000;

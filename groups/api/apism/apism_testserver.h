@@ -1,6 +1,8 @@
-// A server on this machine, for tests: runs a session over every connection that it accepts.
+// A server on this machine, for tests: runs a session over every connection that it accepts. The sessions do what the
+// test says.
 #pragma once
 
+#include <functional>
 #include <thread>
 
 #include "apism_apisessionfactory.h"
@@ -8,6 +10,30 @@
 #include "qavso_inetstreamsocket.h"
 
 namespace Tarnwell::apism {
+
+using Handler =
+    std::function<void(ApiSession& session, const apimsg::MessageProlog& prolog, const qenbb::Blob& payload)>;
+
+// Makes sessions that hand their packets on to a function; without one it makes none.
+class HandlerFactory : public ApiSessionFactory {
+public:
+    explicit HandlerFactory(Handler handler) : d_handler(std::move(handler)) {}
+
+    std::unique_ptr<ApiSession> allocate(qavmt::AsyncChannel* channel, const SessionInfo& info) override {
+        struct HandlingSession : ApiSession {
+            HandlingSession(qavmt::AsyncChannel* channel, const SessionInfo& info, const Handler& handler)
+                : ApiSession(channel, info, {}, nullptr), d_handler(handler) {}
+            void handleMessage(const apimsg::MessageProlog& prolog, const qenbb::Blob& payload) override {
+                d_handler(*this, prolog, payload);
+            }
+            const Handler d_handler;
+        };
+        return d_handler ? std::make_unique<HandlingSession>(channel, info, d_handler) : nullptr;
+    }
+
+private:
+    const Handler d_handler;
+};
 
 class TestServer {
 public:

@@ -1,0 +1,94 @@
+// The transport over TCP: one connection after the other to one server.
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <thread>
+
+#include "qavmt_sessionpool.h"
+#include "qormt_condition.h"
+#include "qormt_readerwriterlock.h"
+#include "qutl_log.h"
+#include "zrkapi_apiinterfaceimpl.h"
+#include "zrkapi_eventdispatcherimpl.h"
+#include "zrkapi_platformtransport.h"
+
+namespace Tarnwell {
+
+// Held by std::shared_ptr. Sends from the caller's thread while the connection takes it, and keeps what comes while it
+// doesn't. Host names are looked up on the dispatcher; everything else happens on the connection's thread.
+class PlatformTransportTcp : public PlatformTransport, public std::enable_shared_from_this<PlatformTransportTcp> {
+public:
+    using SessionStateCallback = qavmt::SessionPool::SessionStateCallback;
+    using CancelFunction = std::function<void()>;
+
+    // Connects, and then gives the callback the states of the session; or the one with which the attempt has failed.
+    // Any thread may cancel an attempt, which changes nothing when the session is up.
+    using ConnectFunction =
+        std::function<CancelFunction(SessionStateCallback callback, const std::string& name,
+                                     const qavso::IPv4Address& address, const qors::TimeInterval& timeout)>;
+
+    // The pool and the dispatcher outlive the transport.
+    PlatformTransportTcp(const ServerAddress& address, ConnectFunction connect, qavmt::SessionPool* sessionPool,
+                         EventDispatcherImpl* dispatcher, int sessionId, int platformId);
+
+    int start(EventCallback eventCallback, MessageCallback messageCallback,
+              const qors::TimeInterval& connectTimeout) override;
+    void stop() override;
+
+    int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload) override;
+    void flush() override;  // on the connection's thread it doesn't wait
+    int writeQueueSize() const override;
+
+    void setAddress(const ServerAddress& address) override;
+    std::string description() const override;
+    std::optional<std::string> getProperty(const std::string& name) const override;  // the last server's
+    std::optional<EncryptionInfo> sessionInfo() const override;
+
+private:
+    enum State { IDLE, STARTING, STARTED, STOPPING };
+    enum class SendResult { SENT, FULL, CLOSED, FAILED };
+
+    struct PendingMessage {
+        apimsg::MessageProlog header;
+        qenbb::Blob payload;
+    };
+
+    void connect(int attempt, const ServerAddress& address, const qors::TimeInterval& timeout);
+    void onSessionState(int state, int handle, qavmt::Session* session);
+    void onSessionUp(int handle, ApiInterfaceImpl* session);
+    void onSessionDown();
+    void onFailed(int reason);
+    void onMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload);
+
+    SendResult send(const apimsg::MessageProlog& header, const qenbb::Blob& payload) REQUIRES_SHARED(d_sessionLock);
+    void sendPending();
+    void setState(State state) REQUIRES(d_mutex);
+    void trace(const char* what, const apimsg::MessageProlog& header, const qenbb::Blob& payload) const;
+
+    const ConnectFunction d_connect;
+    qavmt::SessionPool* const d_sessionPool;
+    EventDispatcherImpl* const d_dispatcher;
+    const std::string d_name;  // in log lines
+    qutl::CategoryHolder d_category;
+
+    // Held while somebody sends, so that the session stays meanwhile. Taken before the other mutex.
+    mutable qormt::ReaderWriterMutex d_sessionLock;
+    ApiInterfaceImpl* d_session GUARDED_BY(d_sessionLock) = nullptr;
+
+    mutable qormt::Mutex d_mutex;
+    qormt::Condition d_changed;
+    State d_state GUARDED_BY(d_mutex) = IDLE;
+    ServerAddress d_address GUARDED_BY(d_mutex);
+    EventCallback d_eventCallback GUARDED_BY(d_mutex);
+    MessageCallback d_messageCallback;  // set by start(), before there are messages
+    int d_numAttempts GUARDED_BY(d_mutex) = 0;
+    CancelFunction d_cancel GUARDED_BY(d_mutex);           // of the attempt
+    int d_handle GUARDED_BY(d_mutex) = 0;                  // of the session
+    std::thread::id d_thread GUARDED_BY(d_mutex);          // of the connection
+    apism::SessionInfo d_sessionInfo GUARDED_BY(d_mutex);  // also when the connection has ended
+    std::deque<PendingMessage> d_pending GUARDED_BY(d_mutex);
+    int d_numLowWaters GUARDED_BY(d_mutex) = 0;  // after which the connection takes more
+};
+
+}  // namespace Tarnwell

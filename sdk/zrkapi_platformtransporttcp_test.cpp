@@ -1,0 +1,260 @@
+#include "zrkapi_platformtransporttcp.h"
+
+#include <gmock/gmock.h>
+
+#include "apimsg_vocabulary.h"
+#include "apism_testserver.h"
+#include "qenbb_blobutil.h"
+#include "qenbb_pooledblobbufferfactory.h"
+#include "qormt_latch.h"
+#include "zrkapi_platformtransporttcpmanager.h"
+#include "zrkapi_testutil.h"
+
+using namespace Tarnwell;
+using apimsg::MessageProlog;
+using apimsg::MessageType;
+using qenbb::Blob;
+
+namespace {
+
+using Negotiator = apism::KavmuxSessionNegotiator;
+
+struct Server {
+    explicit Server(apism::Handler handler, const std::string& features = "")
+        : d_sessions(std::move(handler)), d_factory(&d_sessions, Negotiator::SERVER_SIDE, settings(features)) {}
+
+    static Negotiator::Settings settings(const std::string& features) {
+        Negotiator::Settings settings;
+        settings.features = features;
+        return settings;
+    }
+    ServerAddress address() const { return {"localhost", static_cast<unsigned short>(d_server.address().port())}; }
+
+    apism::HandlerFactory d_sessions;
+    apism::NegotiatingSessionFactory d_factory;
+    apism::TestServer d_server{&d_factory};
+};
+
+// What has been reported, for a thread that waits for it.
+class Log {
+public:
+    template <class... Parts>
+    void add(const Parts&... parts) {
+        std::ostringstream text;
+        ((text << parts << ' '), ...);
+        qormt::LockGuard guard(d_mutex);
+        d_text += text.str();
+        d_changed.broadcast();
+    }
+    // Waits until there is as much text as this.
+    std::string take(const std::string& expected) {
+        qormt::LockGuard guard(d_mutex);
+        while (d_text.size() < expected.size()) d_changed.wait(d_mutex);
+        return std::exchange(d_text, "");
+    }
+
+private:
+    qormt::Mutex d_mutex;
+    qormt::Condition d_changed;
+    std::string d_text GUARDED_BY(d_mutex);
+};
+#define EXPECT_LOG(log, text) EXPECT_EQ((log).take(text), text)
+
+struct Client {
+    explicit Client(const ServerAddress& address) {
+        EXPECT_EQ(d_timerScheduler->start(), 0);
+        PlatformProxyConfig config;
+        config.serverAddresses = {address};
+        config.features = "FUNCTION: CONSUME\r\n";
+        config.blobBufferFactory = std::make_shared<qenbb::PooledBlobBufferFactory>(1000);
+        config.timerScheduler = d_timerScheduler;
+        config.messageHandler = [](const MessageProlog& header, const Blob&, const ConnectionContext&) {
+            EXPECT_EQ(header.messageType(), MessageType::ALIVE);  // without the adapter, the server's word on TLS
+        };
+        d_proxy = PlatformProxyImplDefaultFactory().create(config);
+        EXPECT_EQ(d_proxy->start(), 0);
+    }
+
+    void connect(int timeoutSecs = 30) {
+        const auto onEvent = [this](PlatformTransport::EventType type, int reason, const ConnectionContext& context) {
+            if (type == PlatformTransport::CONNECTED) d_proxy->setPrimaryConnection(context);
+            d_log.add(type, reason);
+        };
+        ASSERT_EQ(d_proxy->startPlatform(0, onEvent, {timeoutSecs, 0}), 0);
+    }
+
+    Log d_log;
+    std::shared_ptr<qenmt::TimerEventScheduler> d_timerScheduler = std::make_shared<qenmt::TimerEventScheduler>();
+    std::shared_ptr<PlatformProxy> d_proxy;
+};
+
+struct Road {
+    explicit Road(const char* variable) { setenv("ZRKAPI_USEAPICM", variable, 1); }
+    ~Road() { unsetenv("ZRKAPI_USEAPICM"); }
+};
+
+// A transport alone, which sends all it can at once and keeps the rest.
+struct Sender {
+    explicit Sender(const ServerAddress& address) {
+        EXPECT_EQ(d_sessionPool.start(), 0);
+        const auto connect = [this](const PlatformTransportTcp::SessionStateCallback& callback, const std::string&,
+                                    const qavso::IPv4Address& peer, const TimeInterval& timeout) {
+            qavmt::ConnectOptions options;
+            options.serverEndpoint = peer;
+            options.timeout = timeout;
+            d_factory.setConnectTimeout(timeout);
+            int handle;
+            EXPECT_EQ(d_sessionPool.connect(&handle, callback, options, &d_factory), 0);
+            return [] {};
+        };
+        d_transport =
+            std::make_shared<PlatformTransportTcp>(address, connect, &d_sessionPool, d_dispatcher.get(), 1, 0);
+        const auto onEvent = [this](PlatformTransport::EventType type, int) { d_log.add(type); };
+        EXPECT_EQ(d_transport->start(onEvent, [](const MessageProlog&, const Blob&) {}, {30, 0}), 0);
+        EXPECT_LOG(d_log, "CONNECTED ");
+    }
+    ~Sender() {
+        d_transport->stop();
+        EXPECT_LOG(d_log, "TERMINATED ");
+    }
+
+    int send(int sender, int number, const Blob& payload) {
+        MessageProlog header(MessageType::NOTIFICATION, sender);
+        header.setContextId(number);
+        header.setPayloadNumBytes(payload.length());
+        return d_transport->sendMessage(header, payload);
+    }
+
+    static qavmt::ChannelPoolConfiguration configuration() {
+        qavmt::ChannelPoolConfiguration result;
+        result.writeQueueLowWater = 5'000;
+        result.writeQueueHighWater = 20'000;
+        return result;
+    }
+
+    using TimeInterval = qors::TimeInterval;
+    Log d_log;
+    Ref<EventDispatcherImpl> d_dispatcher = make<EventDispatcherImpl>(1);
+    ApiInterfaceImplFactory d_sessions{nullptr, KeepAliveSettings{false}, 1};
+    ClientSessionFactory d_factory{&d_sessions, 11, ""};
+    qavmt::SessionPool d_sessionPool{configuration(), [](int, int, int, void*) {}};
+    std::shared_ptr<PlatformTransportTcp> d_transport;
+};
+
+}  // namespace
+
+TEST(PlatformTransportTcp, carriesRequestsOnOneConnectionAfterTheOther) {
+    const auto answer = [](apism::ApiSession& session, MessageProlog header, const Blob& payload) {
+        if (header.messageType() == MessageType::CLOSE) return session.channel()->close();
+        header.setMessageType(MessageType::RESPONSE);
+        EXPECT_EQ(session.sendMessage(header, payload), 0);
+    };
+    const Server server(answer, "CLUSTER_INSTANCE_ID: instance\r\nOTHER: 1\r\n");
+    for (const char* variable : {"", "0"}) {
+        const Road road(variable);
+        Client client(server.address());
+        for (int i = 0; i < 3; ++i) {
+            client.connect();
+            EXPECT_LOG(client.d_log, "CONNECTED 0 ");
+            EXPECT_EQ(client.d_proxy->getTransportProperty("LOCAL_IPADDRESS", primaryConnection()), "127.0.0.1");
+            EXPECT_EQ(client.d_proxy->getTransportProperty("OTHER", primaryConnection()), std::nullopt);
+            EXPECT_EQ(client.d_proxy->getPointOfPresenceId(primaryConnection()), "instance");
+            EXPECT_EQ(client.d_proxy->getSessionInfo(primaryConnection())->status, 0);
+
+            MessageProlog request(MessageType::REQUEST, 1);
+            const Blob payload = qenbb::BlobUtil::copyOf("hello");
+            request.setPayloadNumBytes(payload.length());
+            const auto onResponse = [&](RequestResult::Type result, const MessageProlog&, const Blob& response, int,
+                                        const ConnectionContext&) { client.d_log.add(result, response.length()); };
+            int id;
+            ASSERT_EQ(client.d_proxy->sendRequest(&request, payload, onResponse, &id, primaryConnection()), 0);
+            EXPECT_LOG(client.d_log, "FINAL_RESPONSE 5 ");
+
+            ASSERT_EQ(client.d_proxy->sendMessageSync(MessageProlog(MessageType::CLOSE, 0), {}, primaryConnection()),
+                      0);
+            EXPECT_LOG(client.d_log, "TERMINATED 0 ");
+        }
+        client.connect();
+        client.d_proxy->stop(false);
+    }
+}
+
+TEST(PlatformTransportTcp, endsEveryAttemptOnce) {
+    const auto listener = qavso::InetStreamSocketFactory().allocate();  // accepts by itself, and says nothing
+    qavso::IPv4Address silent;
+    ASSERT_EQ(listener->bind({"127.0.0.1", 0}), 0);
+    ASSERT_EQ(listener->listen(100), 0);
+    listener->localAddress(&silent);
+
+    const struct {
+        ServerAddress server;
+        bool isStopped;
+        const char* events;
+    } cases[] = {
+        {{"127.0.0.1", 1}, false, "FAILED 9 "},
+        {{"127.0.0.1", static_cast<unsigned short>(silent.port())}, false, "FAILED 3 "},
+        {{"127.0.0.1", static_cast<unsigned short>(silent.port())}, true, "FAILED 10 "},
+    };
+    for (const auto& c : cases) {
+        Client client(c.server);
+        client.connect(1);
+        if (c.isStopped) client.d_proxy->stop(false);
+        EXPECT_LOG(client.d_log, c.events);
+        client.d_proxy->stop(false);
+        EXPECT_LOG(client.d_log, "");
+    }
+}
+
+TEST(PlatformTransportTcp, keepsTheOrderOfEveryThreadWhenTheServerIsSlow) {
+    constexpr int NUM_THREADS = 4, NUM_MESSAGES = 5'000;
+    qormt::Latch mayRead(1), isDone(NUM_THREADS * NUM_MESSAGES);
+    int last[NUM_THREADS] = {};
+    const Server server([&](apism::ApiSession&, const MessageProlog& header, const Blob&) {
+        mayRead.wait();
+        EXPECT_EQ(header.contextId(), uint32_t(++last[header.serviceCode()]));
+        isDone.arrive();
+    });
+    Sender sender(server.address());
+    const Blob payload = qenbb::BlobUtil::copyOf(std::string(1000, 'x'));
+    std::vector<std::thread> threads;
+    for (int i = 0; i < NUM_THREADS; ++i) {
+        threads.emplace_back([&, i] {
+            for (int number = 1; number <= NUM_MESSAGES; ++number) EXPECT_EQ(sender.send(i, number, payload), 0);
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_GT(sender.d_transport->writeQueueSize(), 0);
+    mayRead.arrive();
+    sender.d_transport->flush();
+    isDone.wait();
+}
+
+TEST(PlatformTransportTcp, letsThoseGoWhoWaitForALostConnection) {
+    qormt::Latch mayRead(1);
+    const Server server([&](apism::ApiSession&, const MessageProlog&, const Blob&) { mayRead.wait(); });
+    {
+        Sender sender(server.address());
+        const Blob payload = qenbb::BlobUtil::copyOf(std::string(10'000'000, 'x'));
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(sender.send(0, i, payload), 0);
+        std::thread waiting([&] { sender.d_transport->flush(); });
+        sender.d_transport->stop();
+        waiting.join();
+        EXPECT_TRUE(
+            failsWith(sender.send(0, 9, payload), ZRKAPI_ERROR_INVALID_SESSION, "sendMessage failed: not connected"));
+    }
+    mayRead.arrive();
+}
+
+TEST(PlatformTransportTcp, refusesMessagesThatAreTooLarge) {
+    constexpr int MAX_LENGTH = 12'582'911;
+    qormt::Latch isReceived(1);
+    const Server server([&](apism::ApiSession&, const MessageProlog&, const Blob& payload) {
+        EXPECT_EQ(payload.length(), MAX_LENGTH);
+        isReceived.arrive();
+    });
+    Sender sender(server.address());
+    EXPECT_TRUE(failsWith(sender.send(0, 1, qenbb::BlobUtil::copyOf(std::string(MAX_LENGTH + 1, 'x'))),
+                          ZRKAPI_ERROR_IO_ERROR, "Message is too large to send."));
+    EXPECT_EQ(sender.send(0, 2, qenbb::BlobUtil::copyOf(std::string(MAX_LENGTH, 'x'))), 0);
+    isReceived.wait();
+}

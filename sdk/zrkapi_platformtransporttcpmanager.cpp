@@ -1,0 +1,84 @@
+#include "zrkapi_platformtransporttcpmanager.h"
+
+#include "zrkapi_errorutil.h"
+#include "zrkapi_loggingutil.h"
+#include "zrkapi_platformproxyimpl.h"
+
+namespace Tarnwell {
+
+using qavmt::SessionPool;
+
+namespace {
+
+qavmt::ChannelPoolConfiguration makePoolConfiguration() {
+    qavmt::ChannelPoolConfiguration configuration;
+    configuration.writeQueueLowWater = 4 << 20;
+    configuration.writeQueueHighWater = 16 << 20;
+    configuration.readTimeout = 0;
+    configuration.maxIncomingMessageSize = 4032;
+    configuration.collectTimeMetrics = false;
+    return configuration;
+}
+
+}  // namespace
+
+PlatformTransportTcpManager::PlatformTransportTcpManager(const PlatformProxyConfig& config,
+                                                         Ref<EventDispatcherImpl> dispatcher)
+    : d_sessionId(config.sessionId),
+      d_sessionKind(config.sessionKind),
+      d_hasTls(config.tlsOptions.has_value()),
+      d_usesAdapter(d_hasTls || LoggingUtil::getEnv("ZRKAPI_USEAPICM") != "0"),
+      d_features(config.features + "ALIVE_REQUEST_SUPPORTED:1\r\n"),
+      d_dispatcher(std::move(dispatcher)),
+      d_timerScheduler(config.timerScheduler),
+      d_sessions(d_timerScheduler.get(), config.keepAlive, config.sessionId),
+      d_adapter(config, d_features, &d_sessions, &d_sessionPool),
+      d_sessionPool(makePoolConfiguration(), [](int, int, int, void*) {}) {}
+
+int PlatformTransportTcpManager::start() {
+    if (d_hasTls) return notBuilt("TLS");
+    if (d_adapter.start() == 0 && d_sessionPool.start() == 0) return 0;
+    stop();
+    return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to start transport");
+}
+
+void PlatformTransportTcpManager::stop() {
+    d_adapter.stop();
+    d_sessionPool.stop();
+}
+
+std::shared_ptr<PlatformTransport> PlatformTransportTcpManager::createTransport(const ServerAddress& address,
+                                                                                int platformId) {
+    const auto connectByAdapter = [this](PlatformTransportTcp::SessionStateCallback callback, const std::string& name,
+                                         const qavso::IPv4Address& peer, const qors::TimeInterval& timeout) {
+        const auto connector = d_adapter.connect(std::move(callback), name, peer, timeout);
+        return [connector] { connector->cancel(); };
+    };
+    return std::make_shared<PlatformTransportTcp>(
+        address, d_usesAdapter ? PlatformTransportTcp::ConnectFunction(connectByAdapter) : connectByPool(),
+        &d_sessionPool, d_dispatcher.get(), d_sessionId, platformId);
+}
+
+PlatformTransportTcp::ConnectFunction PlatformTransportTcpManager::connectByPool() {
+    ClientSessionFactory& factory = d_clientFactories.emplace_back(&d_sessions, d_sessionKind, d_features);
+    return [this, &factory](const PlatformTransportTcp::SessionStateCallback& callback, const std::string&,
+                            const qavso::IPv4Address& peer, const qors::TimeInterval& timeout) {
+        factory.setConnectTimeout(timeout);
+        qavmt::ConnectOptions options;
+        options.serverEndpoint = peer;
+        options.timeout = timeout;
+        int handle = 0;
+        if (d_sessionPool.connect(&handle, callback, options, &factory) != 0) {
+            callback(SessionPool::CONNECT_FAILED, 0, nullptr, nullptr);
+        }
+        return [this, handle] { d_sessionPool.closeHandle(handle); };
+    };
+}
+
+std::shared_ptr<PlatformProxy> PlatformProxyImplDefaultFactory::create(const PlatformProxyConfig& config) {
+    const auto dispatcher = make<EventDispatcherImpl>(2);
+    return std::make_shared<PlatformProxyImpl>(
+        config, std::make_unique<PlatformTransportTcpManager>(config, dispatcher), dispatcher);
+}
+
+}  // namespace Tarnwell
