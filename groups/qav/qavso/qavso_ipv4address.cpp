@@ -66,8 +66,12 @@ std::ostream& Endpoint::print(std::ostream& stream, int level, int spacesPerLeve
     return stream;
 }
 
+void Endpoint::appendTo(std::string* text) const { text->append(hostname).append(":").append(std::to_string(port)); }
+
 std::ostream& operator<<(std::ostream& stream, const Endpoint& endpoint) {
-    return stream << endpoint.hostname << ':' << endpoint.port;
+    std::string text;
+    endpoint.appendTo(&text);
+    return stream << text;
 }
 
 }  // namespace Tarnwell::qavso

@@ -56,6 +56,7 @@ struct Endpoint {
     int port = 0;
 
     std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const;
+    void appendTo(std::string* text) const;  // host:port, in log lines as in streams
     friend bool operator==(const Endpoint&, const Endpoint&) = default;
 };
 
