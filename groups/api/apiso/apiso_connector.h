@@ -38,7 +38,7 @@ public:
 
     virtual ~Connector() = default;
 
-    virtual void connect(ConnectCallback callback, const qavso::IPv4Address& address) = 0;
+    virtual void connect(ConnectCallback callback, const qavso::IPv4Address& address);  // by default as a host name
     virtual void connect(ConnectCallback callback, const std::string& hostName, int port) = 0;
 
     virtual const char* statusName(int errorCode) const = 0;  // "(* NA *)" for what is no error code

@@ -3,6 +3,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 
+#include "qavso_hostresolver.h"
 #include "qutl_log.h"
 
 namespace Tarnwell::apiso {
@@ -37,8 +38,13 @@ void SourcePorts::bind(int handle, const qavso::IPv4Address& destination) {
                   << ", connecting without bind!";
 }
 
+int SocketOpener::resolve(qavso::IPv4Address* address, const std::string& hostName, int* errorCode) {
+    if (address->setIpAddress(hostName.c_str())) return 0;
+    return qavso::HostResolver::getAddress(address, hostName.c_str(), errorCode);
+}
+
 SocketOpener::Step SocketOpener::open(std::unique_ptr<qavso::InetStreamSocket>* result, SourcePorts* sourcePorts,
-                                      const qavso::IPv4Address& destination) {
+                                      const qavso::IPv4Address& destination, int* connectStatus) {
     int handle = -1;
     if (SocketImpUtil::open(&handle, SOCK_STREAM) != SocketStatus::OK) return e_SOCKET;
     auto socket = std::make_unique<qavso::InetStreamSocket>(handle);
@@ -51,6 +57,7 @@ SocketOpener::Step SocketOpener::open(std::unique_ptr<qavso::InetStreamSocket>* 
     sourcePorts->bind(handle, destination);
 
     const int status = socket->connect(destination);
+    if (connectStatus) *connectStatus = status;
     if (status != SocketStatus::OK && status != SocketStatus::WOULD_BLOCK) return e_CONNECT;
     *result = std::move(socket);
     return e_OPENED;

@@ -35,9 +35,12 @@ struct SocketOpener {
         e_CONNECT
     };
 
+    // Waits for the system's resolver, unless the name is an address. 0, or -1.
+    [[nodiscard]] static int resolve(qavso::IPv4Address* address, const std::string& hostName, int* errorCode);
+
     // Starts to connect; the step that failed, or e_OPENED. Closing the socket resets the connection at once.
     [[nodiscard]] static Step open(std::unique_ptr<qavso::InetStreamSocket>* socket, SourcePorts* sourcePorts,
-                                   const qavso::IPv4Address& destination);
+                                   const qavso::IPv4Address& destination, int* connectStatus = nullptr);
 };
 
 }  // namespace Tarnwell::apiso

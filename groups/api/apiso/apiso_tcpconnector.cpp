@@ -1,7 +1,6 @@
 #include "apiso_tcpconnector.h"
 
 #include "apiso_socketopener.h"
-#include "qavso_hostresolver.h"
 #include "qors_systemtime.h"
 #include "qutl_log.h"
 
@@ -38,8 +37,7 @@ struct TcpConnector::Core : std::enable_shared_from_this<Core> {
     void resolveAndConnect(const ConnectCallback& callback, const std::string& hostName, int port) {
         qavso::IPv4Address address(0, port);
         int errorCode = 0;
-        if (address.setIpAddress(hostName.c_str()) == 0 &&
-            qavso::HostResolver::getAddress(&address, hostName.c_str(), &errorCode) != 0) {
+        if (SocketOpener::resolve(&address, hostName, &errorCode) != 0) {
             ZRK_LOG(WARN) << "Unable to resolve " << hostName << ", errorCode = " << errorCode;
             return callback(e_FAILED, e_RESOLVE_HOSTNAME, 0);
         }

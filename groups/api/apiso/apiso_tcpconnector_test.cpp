@@ -1,35 +1,18 @@
 #include "apiso_tcpconnector.h"
 
-#include <gtest/gtest.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
 #include <unistd.h>
 
-#include <future>
-#include <tuple>
-
+#include "apiso_testconnecting.h"
 #include "qavso_hostresolver.h"
-#include "qavso_socketimputil.h"
 
 using namespace Tarnwell;
+using apiso::Connecting;
+using apiso::Listener;
 using apiso::TcpConnector;
 using qavso::IPv4Address;
 using qavso::SocketImpUtil;
 
 namespace {
-
-struct Listener {
-    int d_handle = -1;
-    IPv4Address d_address;
-
-    explicit Listener(int backlog = 16) {
-        EXPECT_EQ(SocketImpUtil::open(&d_handle, SOCK_STREAM), 0);
-        EXPECT_EQ(SocketImpUtil::bind(d_handle, IPv4Address("127.0.0.1", 0)), 0);
-        EXPECT_EQ(SocketImpUtil::listen(d_handle, backlog), 0);
-        EXPECT_EQ(SocketImpUtil::getLocalAddress(&d_address, d_handle), 0);
-    }
-    ~Listener() { SocketImpUtil::close(d_handle); }
-};
 
 bool isFree(int port) {
     int handle = -1;
@@ -46,33 +29,13 @@ int firstOfThreeFreePorts() {
     return port;
 }
 
-class Connecting : public testing::Test {
-protected:
-    using Outcome = std::tuple<int, int, int>;
-
-    void SetUp() override { ASSERT_EQ(d_eventManager.enable(), 0); }
-
-    template <class... Destination>
-    Outcome connect(TcpConnector* connector, const Destination&... destination) {
-        auto outcome = std::make_shared<std::promise<Outcome>>();
-        connector->connect(
-            [outcome](int status, int error, int socket) {
-                outcome->set_value({status, error, socket});
-            },
-            destination...);
-        return outcome->get_future().get();
-    }
-
-    int sourcePort(const Outcome& outcome) {
-        EXPECT_EQ(std::get<0>(outcome), TcpConnector::e_CONNECTED);
-        IPv4Address address;
-        EXPECT_EQ(SocketImpUtil::getLocalAddress(&address, std::get<2>(outcome)), 0);
-        SocketImpUtil::close(std::get<2>(outcome));
-        return address.port();
-    }
-
-    qavmt::TcpTimerEventManager d_eventManager;
-};
+int sourcePort(const Connecting::Outcome& outcome) {
+    EXPECT_EQ(std::get<0>(outcome), TcpConnector::e_CONNECTED);
+    IPv4Address address;
+    EXPECT_EQ(SocketImpUtil::getLocalAddress(&address, std::get<2>(outcome)), 0);
+    SocketImpUtil::close(std::get<2>(outcome));
+    return address.port();
+}
 
 }  // namespace
 
