@@ -218,7 +218,7 @@ int FieldDecoder::decodeContents(Node* node, FieldImpl* element) {
 
 int FieldDecoder::decodeSequence(Node* node, FieldImpl* sequence) {
     return node->decodeMembers([&](Node* child) {
-        const int position = sequence->type().findPosition(child->tagNumber());
+        const int position = sequence->positionOf(child->tagNumber(), &SchemaFieldProperties::id);
         return position < 0 ? child->skipUnknownMember() : decodeMember(child, sequence->getOrMakeAt(position));
     });
 }

@@ -139,7 +139,7 @@ int FieldImpl::findPosition(int* position, Name name, const char* text) const {
                     element);
     }
     if (!name) return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "Sub-element '%s' does not exist.", text);
-    *position = type().findPosition(name);
+    *position = positionOf(name, &SchemaFieldProperties::name);
     if (*position >= 0) return 0;
     return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "Attempt to access unknown sub-element '%s' on element '%s'", text,
                 element);

@@ -94,6 +94,8 @@ private:
     bool isChoice() const { return type().datatype == ZRKAPI_DATATYPE_CHOICE; }
 
     // Elements by the position that the schema gives them.
+    template <class Key>
+    int positionOf(Key key, Key SchemaFieldProperties::*member) const;  // -1 for none
     int findPosition(int* position, Name name, const char* text) const;
     FieldImpl* findAt(int position) const;
     FieldImpl* getOrMakeAt(int position);
@@ -107,5 +109,13 @@ private:
     bool d_isReadOnly;
     std::variant<Value, std::vector<Value>, Elements, Array> d_content;
 };
+
+// Programs and peers mostly fill elements in the order of the schema: then there is nothing to search.
+template <class Key>
+int FieldImpl::positionOf(Key key, Key SchemaFieldProperties::*member) const {
+    const size_t next = numElements();
+    const auto& known = type().elements();
+    return next < known.size() && (*known[next]).*member == key ? static_cast<int>(next) : type().findPosition(key);
+}
 
 }  // namespace Tarnwell
