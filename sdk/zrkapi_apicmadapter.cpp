@@ -21,16 +21,19 @@ ApicmAdapter::ApicmAdapter(const PlatformProxyConfig& config, const std::string&
       d_blobBufferFactory(config.blobBufferFactory),
       d_sessionPool(sessionPool),
       d_sessionFactory(sessions),
-      d_settings{{&d_eventManager, d_blobBufferFactory.get(), MAX_OUTGOING_BYTES},
-                 &d_sslNegotiatorFactory,
-                 config.sessionKind,
-                 ClientSessionFactory::libraryVersion(),
+      d_channels{&d_eventManager, d_blobBufferFactory.get(), MAX_OUTGOING_BYTES},
+      d_tls(config.tlsOptions, d_channels, config.sessionId),
+      d_settings{d_channels, d_tls.negotiatorFactory(), config.sessionKind, ClientSessionFactory::libraryVersion(),
                  ClientSessionFactory::describeHost} {
     LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.transporttcp.apicmadapter", config.sessionId);
 }
 
 int ApicmAdapter::start() {
     ZRK_LOG_TO(d_category, DEBUG) << "Starting ApicmAdapter";
+    if (const int rc = d_tls.start()) {
+        ZRK_LOG_TO(d_category, WARN) << "Failed to start AosslAdapter" << rc;
+        return rc;
+    }
     const int rc = d_eventManager.enable();
     if (rc != 0) ZRK_LOG_TO(d_category, WARN) << "Failed to start TcpTimerEventManager, error = " << rc;
     return rc;

@@ -2,10 +2,10 @@
 #pragma once
 
 #include "apicm_apiconnector.h"
-#include "apicm_nosslnegotiator.h"
 #include "apism_apisessionfactory.h"
 #include "qavmt_sessionpool.h"
 #include "qutl_log.h"
+#include "zrkapi_aossladapter.h"
 #include "zrkapi_platformproxy.h"
 
 namespace Tarnwell {
@@ -16,8 +16,8 @@ public:
     ApicmAdapter(const PlatformProxyConfig& config, const std::string& features, apism::ApiSessionFactory* sessions,
                  qavmt::SessionPool* sessionPool);
 
-    [[nodiscard]] int start();
-    void stop();  // attempts that are under way are told nothing any more
+    [[nodiscard]] int start();  // fails also when the TLS options can't be used
+    void stop();                // attempts that are under way are told nothing any more
 
     // The callback gets the states of a session, as if the pool had connected; or only CONNECT_FAILED, CONNECT_ABORTED
     // or SESSION_ALLOCATION_FAILED. Returns the attempt, which can be cancelled.
@@ -36,7 +36,8 @@ private:
     qavmt::SessionPool* const d_sessionPool;
     apism::ApiPreEstablishedSessionFactory d_sessionFactory;
     qavmt::TcpTimerEventManager d_eventManager;
-    apicm::NoSslNegotiatorFactory d_sslNegotiatorFactory;
+    const apiso::Channel::Settings d_channels;
+    AosslAdapter d_tls;
     const apicm::ApiConnector::Settings d_settings;
 };
 

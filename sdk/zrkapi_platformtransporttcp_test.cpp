@@ -205,6 +205,14 @@ TEST(PlatformTransportTcp, endsEveryAttemptOnce) {
     }
 }
 
+TEST(PlatformTransportTcp, doesNotStartWithTlsOptionsThatCantBeUsed) {
+    PlatformProxyConfig config;
+    config.blobBufferFactory = std::make_shared<qenbb::PooledBlobBufferFactory>(1000);
+    config.tlsOptions.emplace();
+    const auto proxy = PlatformProxyImplDefaultFactory().create(config);
+    EXPECT_TRUE(failsWith(proxy->start(), ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to start transport"));
+}
+
 TEST(PlatformTransportTcp, keepsTheOrderOfEveryThreadWhenTheServerIsSlow) {
     constexpr int NUM_THREADS = 4, NUM_MESSAGES = 5'000;
     qormt::Latch mayRead(1), isDone(NUM_THREADS * NUM_MESSAGES);

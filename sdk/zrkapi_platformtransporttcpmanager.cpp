@@ -26,8 +26,7 @@ PlatformTransportTcpManager::PlatformTransportTcpManager(const PlatformProxyConf
                                                          Ref<EventDispatcherImpl> dispatcher)
     : d_sessionId(config.sessionId),
       d_sessionKind(config.sessionKind),
-      d_hasTls(config.tlsOptions.has_value()),
-      d_usesAdapter(d_hasTls || LoggingUtil::getEnv("ZRKAPI_USEAPICM") != "0"),
+      d_usesAdapter(config.tlsOptions || LoggingUtil::getEnv("ZRKAPI_USEAPICM") != "0"),
       d_features(config.features + "ALIVE_REQUEST_SUPPORTED:1\r\n"),
       d_dispatcher(std::move(dispatcher)),
       d_timerScheduler(config.timerScheduler),
@@ -36,7 +35,6 @@ PlatformTransportTcpManager::PlatformTransportTcpManager(const PlatformProxyConf
       d_sessionPool(makePoolConfiguration(), [](int, int, int, void*) {}) {}
 
 int PlatformTransportTcpManager::start() {
-    if (d_hasTls) return notBuilt("TLS");
     if (d_adapter.start() == 0 && d_sessionPool.start() == 0) return 0;
     stop();
     return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to start transport");

@@ -24,7 +24,6 @@ private:
 
     const int d_sessionId;
     const PlatformProxyConfig::SessionKind d_sessionKind;
-    const bool d_hasTls;
     const bool d_usesAdapter;
     const std::string d_features;
     const Ref<EventDispatcherImpl> d_dispatcher;
