@@ -1,9 +1,13 @@
 // One client of the simulated network, from the greeting to the end of its session.
 #pragma once
 
+#include <optional>
+
+#include "a_ossl_sslstreamsocketfactory.h"
 #include "apism_apisession.h"
 #include "apism_kavmuxsessionnegotiator.h"
 #include "network_moodychannel.h"
+#include "qenbb_pooledblobbufferfactory.h"
 
 namespace Tarnwell::network {
 
@@ -12,25 +16,42 @@ struct Settings {
     int port = 0;  // 0: any that is free
     std::string features = "ALIVE_REQUEST_SUPPORTED: 1\r\n";
     apism::KeepAlive::Config keepAlive = apism::HeartbeatConfig{30, 0};
+
+    // With credentials the server authorizes its clients over TLS.
+    std::optional<a_ossl::SslStreamSocketFactoryConfig> tls;
+    bool isAuthorized = true;
+    bool staysEncrypted = true;  // after the authorization
 };
 
 // Lives on the thread of its channel.
 class Connection : public std::enable_shared_from_this<Connection> {
 public:
-    // All of these outlive the connection.
-    Connection(std::shared_ptr<MoodyChannel> channel, const Settings& settings, qenmt::TimerEventScheduler* scheduler)
-        : d_settings(settings), d_scheduler(scheduler), d_channel(std::move(channel)) {}
-    ~Connection() { d_channel->cancelRead(); }
+    // What all connections of a server share.
+    struct Services {
+        Settings settings;
+        qenbb::PooledBlobBufferFactory buffers{4096};
+        qenmt::TimerEventScheduler scheduler;
+        std::unique_ptr<a_ossl::SslStreamSocketFactory> tls;
+    };
+
+    Connection(std::shared_ptr<MoodyChannel> channel, Services* services)
+        : d_services(*services), d_channel(std::move(channel)) {}
+    ~Connection();
 
     void start();
     MoodyChannel& channel() const { return *d_channel; }
 
 private:
-    void beginSession(const apism::SessionInfo& info);
+    void decideOnTls();
+    void authorize(std::unique_ptr<a_ossl::StreamSocket> socket);
+    void beginSession();
+    void send(int messageType, std::string_view payload = {});
+    void awaitStep(MoodyChannel::Step step);
 
-    const Settings& d_settings;
-    qenmt::TimerEventScheduler* const d_scheduler;
+    Services& d_services;
     const std::shared_ptr<MoodyChannel> d_channel;
+    apism::SessionInfo d_info;
+    std::shared_ptr<a_ossl::SslStreamFactoryRequest> d_tlsHandshake;
     std::unique_ptr<apism::ApiSession> d_session;
 };
 

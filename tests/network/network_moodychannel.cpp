@@ -8,7 +8,7 @@
 namespace Tarnwell::network {
 
 void MoodyChannel::behave(const Behaviour& behaviour) {
-    d_eventManager->deregisterTimer(std::exchange(d_timer, 0));
+    d_settings.eventManager->deregisterTimer(std::exchange(d_timer, 0));
     d_behaviour = behaviour;
     proceed();
 }
@@ -41,14 +41,14 @@ void MoodyChannel::takeFirst() {
 
 void MoodyChannel::wait() {
     if (d_timer != 0) return;
-    d_timer = d_eventManager->registerTimer(qors::SystemTime::nowRealtimeClock() + d_behaviour.delay,
-                                            [weak = weak_from_this()] {
-                                                const auto self = weak.lock();
-                                                if (!self) return;
-                                                self->d_timer = 0;
-                                                self->takeFirst();
-                                                self->proceed();
-                                            });
+    d_timer = d_settings.eventManager->registerTimer(qors::SystemTime::nowRealtimeClock() + d_behaviour.delay,
+                                                     [weak = weak_from_this()] {
+                                                         const auto self = weak.lock();
+                                                         if (!self) return;
+                                                         self->d_timer = 0;
+                                                         self->takeFirst();
+                                                         self->proceed();
+                                                     });
 }
 
 int MoodyChannel::write(const qenbb::Blob& data, int) {
@@ -56,17 +56,17 @@ int MoodyChannel::write(const qenbb::Blob& data, int) {
         const auto self = weak.lock();
         if (self) self->take([channel = self.get(), data] { (void)channel->d_channel->write(data); });
     };
-    if (d_eventManager->isDispatcherThread()) {
+    if (d_settings.eventManager->isDispatcherThread()) {
         write();
     } else {
-        d_eventManager->execute(write);
+        d_settings.eventManager->execute(write);
     }
     return 0;
 }
 
 // Later, as the reader that hears of it may be the one that writes just now.
 void MoodyChannel::close() {
-    d_eventManager->execute([weak = weak_from_this()] {
+    d_settings.eventManager->execute([weak = weak_from_this()] {
         const auto self = weak.lock();
         if (!self) return;
         self->d_channel->close();

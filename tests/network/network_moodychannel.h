@@ -34,13 +34,19 @@ public:
 
     MoodyChannel(std::unique_ptr<qavso::StreamSocket> socket, const apiso::Channel::Settings& settings,
                  std::function<void()> onClosed)
-        : d_eventManager(settings.eventManager),
+        : d_settings(settings),
           d_channel(std::make_unique<apiso::Channel>(std::move(socket), settings)),
           d_onClosed(std::move(onClosed)) {}
-    ~MoodyChannel() override { d_eventManager->deregisterTimer(d_timer); }
+    ~MoodyChannel() override { d_settings.eventManager->deregisterTimer(d_timer); }
 
     void behave(const Behaviour& behaviour);
     void take(Step step);
+
+    // For a while the connection is somebody else's, who may come back with another socket on it.
+    std::unique_ptr<qavso::StreamSocket> release() { return d_channel->release(); }
+    void resume(std::unique_ptr<qavso::StreamSocket> socket) {
+        d_channel = std::make_unique<apiso::Channel>(std::move(socket), d_settings);
+    }
 
     int timedRead(int numBytes, const qors::TimeInterval& timeOut, ReadCallback callback) override {
         return d_channel->timedRead(numBytes, timeOut, std::move(callback));
@@ -59,7 +65,7 @@ private:
     void takeFirst();
     void wait();
 
-    qavmt::TcpTimerEventManager* const d_eventManager;
+    const apiso::Channel::Settings d_settings;
     std::unique_ptr<apiso::Channel> d_channel;
     std::function<void()> d_onClosed;  // none once told
     Behaviour d_behaviour;

@@ -5,7 +5,6 @@
 
 #include "network_connection.h"
 #include "qavmt_listener.h"
-#include "qenbb_pooledblobbufferfactory.h"
 #include "qormt_condition.h"
 
 namespace Tarnwell::network {
@@ -13,7 +12,7 @@ namespace Tarnwell::network {
 // Any thread may call every function.
 class Server : public qavmt::Listener::Owner {
 public:
-    // Ends the process when the port is taken.
+    // Ends the process when the port is taken, or the credentials are no good.
     explicit Server(Settings settings = {});
     ~Server();  // closes all connections
 
@@ -31,10 +30,8 @@ private:
     void onAcceptFailure(qavmt::Listener& listener, int event, int errorCode) override;
     void noteConnections();
 
-    const Settings d_settings;
-    qenmt::TimerEventScheduler d_scheduler;
-    qenbb::PooledBlobBufferFactory d_buffers{4096};
     qavmt::TcpTimerEventManager d_eventManager;
+    Connection::Services d_services;
     std::shared_ptr<qavmt::Listener> d_listener;
 
     // Of the event manager's thread.

@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
+#include "a_ossl_apisslnegotiator.h"
+#include "a_ossl_testconnection.h"
+#include "apicm_apiconnector.h"
 #include "apism_apisessionfactory.h"
 #include "qavmt_sessionpool.h"
 
@@ -103,6 +108,49 @@ TEST(Server, changesItsMoodWhileItRuns) {
     server.behave({Behaviour::HOSTILE});
     EXPECT_EQ(second.nextState(), SessionPool::SESSION_DOWN);
     EXPECT_TRUE(server.waitForConnections(0));
+}
+
+TEST(Server, authorizesClientsOverTls) {
+    using apism::SessionInfo;
+    qavmt::TcpTimerEventManager eventManager;
+    ASSERT_EQ(eventManager.enable(), 0);
+    qenbb::PooledBlobBufferFactory buffers(1000);
+    const apiso::Channel::Settings channels{&eventManager, &buffers};
+    a_ossl::SslStreamSocketFactory sockets(a_ossl::testConfig("client"), &eventManager);
+    ASSERT_EQ(sockets.start(), 0);
+    a_ossl::ApiSslNegotiatorFactory negotiators({&sockets, channels, std::chrono::seconds(30)});
+
+    constexpr struct {
+        bool isAuthorized, staysEncrypted;
+        int result;
+        SessionInfo::TlsState state;
+    } cases[] = {{true, true, apicm::ApiConnector::SUCCESS, SessionInfo::e_TLS},
+                 {true, false, apicm::ApiConnector::SUCCESS, SessionInfo::e_TLS_ENDED},
+                 {false, true, apicm::ApiConnector::SSL_FAILED, SessionInfo::e_TLS}};
+    for (const auto& expected : cases) {
+        Settings settings;
+        settings.tls = a_ossl::testConfig("server");
+        settings.isAuthorized = expected.isAuthorized;
+        settings.staysEncrypted = expected.staysEncrypted;
+        Server server(settings);
+        apicm::HostConfig host;
+        host.host = "127.0.0.1";
+        host.port = server.port();
+        host.connectionParameters.supportSsl = true;
+
+        std::promise<std::pair<int, SessionInfo::TlsState>> outcome;
+        std::unique_ptr<qavso::StreamSocket> connection;
+        const auto onEnd = [&](int result, std::unique_ptr<qavso::StreamSocket> socket, const SessionInfo& info) {
+            connection = std::move(socket);
+            outcome.set_value({result, info.tlsState});
+        };
+        std::make_shared<apicm::ApiConnector>(host, apicm::ApiConnector::Settings{channels, &negotiators}, onEnd)
+            ->connect();
+        EXPECT_EQ(outcome.get_future().get(), std::pair(expected.result, expected.state));
+        EXPECT_TRUE(server.waitForConnections(expected.isAuthorized));
+        connection.reset();
+        EXPECT_TRUE(server.waitForConnections(0));
+    }
 }
 
 }  // namespace
