@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "apiso_tcpconnector.h"
+#include "apiso_connectorutil.h"
 #include "qavso_inetstreamsocket.h"
 #include "qors_systemtime.h"
 #include "qutl_log.h"
@@ -36,16 +36,17 @@ const char* ApiConnector::resultName(int result) {
 void ApiConnector::connect() {
     ZRK_LOG(DEBUG) << "Attempting connection to '" << d_host.name << "' host '" << d_host.host << "' port "
                    << d_host.port;
-    apiso::TcpConnector connector(0, 0, d_host.connectionParameters.negotiationTimeout,
-                                  d_settings.channels.eventManager);
-    connector.connect(
+    const std::shared_ptr<apiso::Connector> connector = apiso::ConnectorUtil::createConnector(
+        true, {.socks5 = {}, .connectionTimeout = d_host.connectionParameters.negotiationTimeout}, {},
+        d_settings.channels.eventManager);
+    connector->connect(
         [self = shared_from_this(), connector](int status, int errorCode, int handle) {
             if (status == apiso::Connector::e_CONNECTED) {
                 return self->onConnected(std::make_unique<qavso::InetStreamSocket>(handle));
             }
             ZRK_LOG(WARN) << self->d_host.name << ": Failed to connect to " << self->d_host.host << ':'
                           << self->d_host.port << ", status=" << status << ", error " << errorCode << ' '
-                          << connector.statusName(errorCode);
+                          << connector->statusName(errorCode);
             self->finish(TCP_FAILED);
         },
         d_host.host, d_host.port);
