@@ -1,9 +1,6 @@
 #include "a_ossl_apisslnegotiator.h"
 
-#include <utility>
-
 #include "apimsg_vocabulary.h"
-#include "apism_firstmessage.h"
 #include "qenbb_blobutil.h"
 #include "qors_bigendian.h"
 #include "qutl_log.h"
@@ -38,61 +35,9 @@ struct Authorization {
 
 }  // namespace
 
-int ApiSslNegotiator::startSslNegotiation() {
-    if (d_handler) {
-        ZRK_LOG(WARN) << "SSL negotiation already started, cannot call 'startSslNegotiation' multiple times!";
-        return -1;
-    }
-    return readMessage(&ApiSslNegotiator::onDecision);
-}
-
 void ApiSslNegotiator::cancel() {
-    const Callback dropped = std::exchange(d_callback, nullptr);
     if (d_handshake) d_handshake->cancel();
-    if (const auto channel = std::exchange(d_channel, nullptr)) channel->close();
-}
-
-void ApiSslNegotiator::finish(int result, std::unique_ptr<qavso::StreamSocket> socket) {
-    if (const auto channel = std::exchange(d_channel, nullptr)) channel->close();
-    const Callback callback = std::exchange(d_callback, nullptr);
-    if (result == SUCCESS && !socket) result = FAILED;  // lost a moment ago
-    callback(result, std::move(socket));
-}
-
-// Takes only the messages themselves from the socket: what follows may be for another owner.
-int ApiSslNegotiator::readMessage(Handler handler) {
-    const int rc = d_channel->readNeeded(
-        FirstMessage::MIN_LENGTH,
-        [weak = weak_from_this()](int status, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
-            if (const auto self = weak.lock()) self->onRead(status, numConsumed, numNeeded, data);
-        });
-    if (rc != 0) {
-        ZRK_LOG(WARN) << "Failed to enqueue read request, rc = " << rc;
-        return -2;
-    }
-    d_handler = handler;
-    return 0;
-}
-
-void ApiSslNegotiator::onRead(int status, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
-    if (!d_callback) return;
-    if (status != qavmt::AsyncChannel::RESULT_SUCCESS) {
-        ZRK_LOG(WARN) << "Read from " << d_peer << " failed, status=" << status;
-        return finish(FAILED);
-    }
-    FirstMessage message;
-    const int rc = message.read(data);
-    if (rc > 0) {
-        *numNeeded = rc;
-        return;
-    }
-    if (rc < 0) {
-        ZRK_LOG(WARN) << "Damaged message from " << d_peer;
-        return finish(INTERNAL_ERROR);
-    }
-    *numConsumed = static_cast<int>(message.length);
-    (this->*d_handler)(message, data);
-    if (d_channel) *numNeeded = FirstMessage::MIN_LENGTH;
+    ReadingNegotiator::cancel();
 }
 
 void ApiSslNegotiator::onDecision(const FirstMessage& message, const qenbb::Blob&) {
@@ -100,20 +45,24 @@ void ApiSslNegotiator::onDecision(const FirstMessage& message, const qenbb::Blob
         ZRK_LOG(DEBUG) << "SSL not required for host: " << d_peer;
         finish(SUCCESS, d_channel->release());
     } else if (message.type == MessageType::START_TLS) {
-        std::unique_ptr<qavso::StreamSocket> socket = d_channel->release();
-        if (!socket) return finish(FAILED);
-        d_channel.reset();
-        d_handshake = d_settings.socketFactory->allocate(
-            std::move(socket), StreamSocket::Role::CLIENT,
-            [weak = weak_from_this()](std::unique_ptr<StreamSocket> encrypted, int status) {
-                if (const auto self = weak.lock()) self->onHandshake(std::move(encrypted), status);
-            },
-            d_settings.handshakeTimeout);
+        startTls();
     }
 }
 
+void ApiSslNegotiator::startTls() {
+    std::unique_ptr<qavso::StreamSocket> socket = d_channel->release();
+    if (!socket) return finish(FAILED);
+    d_channel.reset();
+    d_handshake = d_settings.socketFactory->allocate(
+        std::move(socket), StreamSocket::Role::CLIENT,
+        [weak = weak_from_this()](std::unique_ptr<StreamSocket> encrypted, int status) {
+            const auto self = std::static_pointer_cast<ApiSslNegotiator>(weak.lock());
+            if (self) self->onHandshake(std::move(encrypted), status);
+        },
+        d_settings.handshakeTimeout);
+}
+
 void ApiSslNegotiator::onHandshake(std::unique_ptr<StreamSocket> socket, int status) {
-    if (!d_callback) return;
     if (status != 0) {
         ZRK_LOG(ERROR) << "SSL Handshake failed with " << d_peer << ", result = " << status;
         return finish(SSL_HANDSHAKE_FAILED);
@@ -122,7 +71,8 @@ void ApiSslNegotiator::onHandshake(std::unique_ptr<StreamSocket> socket, int sta
     d_info->tlsState = apism::SessionInfo::e_TLS;
     ZRK_LOG(INFO) << "Passed SSL handshake for " << d_peer << ", cipher: " << d_info->negotiatedCipher;
     d_channel = std::make_unique<apiso::Channel>(std::move(socket), d_settings.channel);
-    if (readMessage(&ApiSslNegotiator::onAuthorization) != 0) finish(FAILED);
+    d_handler = &ApiSslNegotiator::onAuthorization;
+    if (readMessages() != 0) finish(FAILED);
 }
 
 void ApiSslNegotiator::onAuthorization(const FirstMessage& message, const qenbb::Blob& data) {

@@ -10,13 +10,9 @@
 #include "apicm_sslnegotiator.h"
 #include "apiso_channel.h"
 
-namespace Tarnwell::apism {
-struct FirstMessage;
-}
-
 namespace Tarnwell::a_ossl {
 
-class ApiSslNegotiator : public apicm::SslNegotiator, public std::enable_shared_from_this<ApiSslNegotiator> {
+class ApiSslNegotiator : public apicm::ReadingNegotiator {
 public:
     struct Settings {
         SslStreamSocketFactory* socketFactory;  // outlives the negotiator
@@ -26,34 +22,27 @@ public:
 
     ApiSslNegotiator(Callback callback, std::unique_ptr<apism::AsyncChannel> channel, apism::SessionInfo* info,
                      const Settings& settings)
-        : d_settings(settings),
-          d_callback(std::move(callback)),
-          d_channel(std::move(channel)),
-          d_info(info),
-          d_peer(d_channel->peerAddress()) {}
-    ~ApiSslNegotiator() override { cancel(); }
+        : ReadingNegotiator(std::move(callback), std::move(channel), FAILED, INTERNAL_ERROR),
+          d_settings(settings),
+          d_info(info) {}
+    ~ApiSslNegotiator() override { ApiSslNegotiator::cancel(); }
 
-    int startSslNegotiation() override;  // -1 when it was started before, -2 when the channel is closed
     void cancel() override;
 
 private:
-    using Handler = void (ApiSslNegotiator::*)(const apism::FirstMessage& message, const qenbb::Blob& data);
-
-    int readMessage(Handler handler);
-    void onRead(int status, int* numConsumed, int* numNeeded, const qenbb::Blob& data);
+    void onMessage(const apism::FirstMessage& message, const qenbb::Blob& data) override {
+        (this->*d_handler)(message, data);
+    }
     void onDecision(const apism::FirstMessage& message, const qenbb::Blob& data);
+    void startTls();
     void onHandshake(std::unique_ptr<StreamSocket> socket, int status);
     void onAuthorization(const apism::FirstMessage& message, const qenbb::Blob& data);
     void onMode(const apism::FirstMessage& message, const qenbb::Blob& data);
-    void finish(int result, std::unique_ptr<qavso::StreamSocket> socket = nullptr);
 
     const Settings d_settings;
-    Callback d_callback;  // none once finished
-    std::unique_ptr<apism::AsyncChannel> d_channel;
-    std::shared_ptr<SslStreamFactoryRequest> d_handshake;
     apism::SessionInfo* const d_info;
-    const qavso::IPv4Address d_peer;
-    Handler d_handler = nullptr;  // of the message that is awaited
+    std::shared_ptr<SslStreamFactoryRequest> d_handshake;
+    void (ApiSslNegotiator::*d_handler)(const apism::FirstMessage&, const qenbb::Blob&) = &ApiSslNegotiator::onDecision;
 };
 
 class ApiSslNegotiatorFactory : public apicm::SslNegotiatorFactory {

@@ -1,5 +1,7 @@
 #include "a_ossl_streamsocketfactory.h"
 
+#include <gtest/gtest.h>
+
 #include "a_ossl_testcertificates.h"
 
 namespace Tarnwell::a_ossl {

@@ -1,12 +1,12 @@
 // Certificates for tests, made by the openssl program in a folder that goes with this object.
 #pragma once
 
-#include <gtest/gtest.h>
 #include <stdlib.h>
 
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <stdexcept>
 #include <string>
 
 namespace Tarnwell::a_ossl {
@@ -50,7 +50,7 @@ public:
 
     void run(const std::string& command) const {
         const std::string line = "cd " + d_folder + " && openssl " + command + " 2>errors || { cat errors; false; }";
-        if (std::system(line.c_str()) != 0) ADD_FAILURE() << "Without the openssl program there are no certificates";
+        if (std::system(line.c_str()) != 0) throw std::runtime_error("The openssl program failed: " + command);
     }
 
     std::string path(const std::string& file) const { return d_folder + '/' + file; }

@@ -1,6 +1,8 @@
 // Two ends of a connection in one process, for tests.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include "a_ossl_sslstreamsocketfactory.h"
 #include "a_ossl_testcertificates.h"
 #include "qavso_inetstreamsocket.h"

@@ -5,22 +5,13 @@
 
 namespace Tarnwell::apicm {
 
-class NoSslNegotiator : public SslNegotiator, public std::enable_shared_from_this<NoSslNegotiator> {
+class NoSslNegotiator : public ReadingNegotiator {
 public:
     NoSslNegotiator(Callback callback, std::unique_ptr<apism::AsyncChannel> channel)
-        : d_callback(std::move(callback)), d_channel(std::move(channel)), d_peer(d_channel->peerAddress()) {}
-    ~NoSslNegotiator() override { cancel(); }
-
-    int startSslNegotiation() override;
-    void cancel() override;
+        : ReadingNegotiator(std::move(callback), std::move(channel), TIMEOUT, FAILED) {}
 
 private:
-    void onRead(int status, int* numConsumed, int* numNeeded, const qenbb::Blob& data);
-    void finish(int result, std::unique_ptr<qavso::StreamSocket> socket = nullptr);
-
-    Callback d_callback;
-    std::unique_ptr<apism::AsyncChannel> d_channel;
-    const qavso::IPv4Address d_peer;
+    void onMessage(const apism::FirstMessage& message, const qenbb::Blob& data) override;
 };
 
 class NoSslNegotiatorFactory : public SslNegotiatorFactory {

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "apism_asyncchannel.h"
+#include "apism_firstmessage.h"
 #include "apism_sessioninfo.h"
 #include "qavso_streamsocket.h"
 #include "qor_function.h"
@@ -26,6 +27,36 @@ public:
 
     // Closes the connection, without a callback. On the channel's thread.
     virtual void cancel() = 0;
+};
+
+// What negotiators have in common: they read the server's messages one after the other, and leave in the socket what
+// follows the last one.
+class ReadingNegotiator : public SslNegotiator, public std::enable_shared_from_this<ReadingNegotiator> {
+public:
+    ~ReadingNegotiator() override;
+
+    int startSslNegotiation() override;  // -1 when it was started before, -2 when the channel is closed
+    void cancel() override;
+
+protected:
+    // The results when the connection is lost, and when a message is damaged.
+    ReadingNegotiator(Callback callback, std::unique_ptr<apism::AsyncChannel> channel, Result lost, Result damaged);
+
+    virtual void onMessage(const apism::FirstMessage& message, const qenbb::Blob& data) = 0;
+
+    [[nodiscard]] int readMessages();  // from the channel, as long as there is one
+    bool isFinished() const { return !d_callback; }
+    void finish(int result, std::unique_ptr<qavso::StreamSocket> socket = nullptr);
+
+    std::unique_ptr<apism::AsyncChannel> d_channel;
+    const qavso::IPv4Address d_peer;
+
+private:
+    void onRead(int status, int* numConsumed, int* numNeeded, const qenbb::Blob& data);
+
+    Callback d_callback;  // none once finished
+    const Result d_lost, d_damaged;
+    bool d_isStarted = false;
 };
 
 class SslNegotiatorFactory {
