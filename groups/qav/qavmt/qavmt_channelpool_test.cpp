@@ -353,9 +353,9 @@ TEST_F(ChannelPools, writeWholeMessagesInOrder) {
     });
     for (std::thread& writer : writers) writer.join();
     reader.join();
-    EXPECT_EQ(channel->channel().numBytesWritten(), numBytes);
     channel->close();
     waitFor(ChannelEvent::CHANNEL_DOWN);
+    EXPECT_EQ(channel->channel().numBytesWritten(), numBytes);
     Events marks;
     std::ranges::copy_if(events(), std::back_inserter(marks), [](int event) {
         return event == ChannelEvent::SEND_BUFFER_FULL || event == ChannelEvent::WRITE_QUEUE_LOWWATER;
