@@ -1,6 +1,7 @@
 // The exported functions of consumer sessions. What they share with provider sessions is done by the abstract session.
 #include "zrkapi_correlationid.h"
 #include "zrkapi_export.h"
+#include "zrkapi_platformtransporttcpmanager.h"
 #include "zrkapi_sessionimpl.h"
 #include "zrkapi_subscriptionlistimpl.h"
 
@@ -25,8 +26,20 @@ struct SubscriptionIteratorImpl : zrkapi_SubscriptionItr {};
 
 }  // namespace
 
-zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions*, zrkapi_EventHandler, zrkapi_EventDispatcher*, void*) {
-    return notBuilt("zrkapi_Session_create"), nullptr;  // for want of a transport
+zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions* options, zrkapi_EventHandler handler,
+                                      zrkapi_EventDispatcher* dispatcher, void* userData) {
+    return exported([&]() -> zrkapi_Session* {
+        SessionImpl::Settings settings;
+        if (options) settings.options = *options;
+        if (handler) {
+            settings.eventHandler = [handler, userData](Ref<EventImpl> event, SessionImpl* session) {
+                handler(event.detach(), session, userData);
+            };
+        }
+        settings.eventDispatcher = Ref(static_cast<EventDispatcherImpl*>(dispatcher));
+        settings.platformProxyFactory = std::make_shared<PlatformProxyImplDefaultFactory>();
+        return make<SessionImpl>(settings).detach();
+    });
 }
 
 void zrkapi_Session_destroy(zrkapi_Session* session) {

@@ -1,17 +1,20 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <functional>
 #include <string>
 
-#include "zrkapi_sessionimpl.h"
-#include "zrkapi_testnetwork.h"
+#include "apism_testserver.h"
+#include "zrkapi_handles.h"
+#include "zrkapi_sessionparametersimpl.h"
+#include "zrkapi_testutil.h"
 
 using namespace Tarnwell;
 
 namespace {
 
-Ref<SessionImpl> makeSession() {
-    return make<SessionImpl>(SessionImpl::Settings{{}, std::make_shared<TestNetwork>("C")});
+// One that isn't started.
+Ref<zrkapi_Session> makeSession() {
+    return Ref<zrkapi_Session>::adopt(zrkapi_Session_create(nullptr, nullptr, nullptr, nullptr));
 }
 
 zrkapi_CorrelationId makeId(unsigned valueType) {
@@ -20,11 +23,74 @@ zrkapi_CorrelationId makeId(unsigned valueType) {
     return id;
 }
 
+// A server that speaks the protocol, and the options that lead to it.
+struct Server {
+    apism::HandlerFactory sessions{[](apism::ApiSession&, const apimsg::MessageProlog&, const qenbb::Blob&) {}};
+    apism::NegotiatingSessionFactory factory{&sessions, apism::KavmuxSessionNegotiator::SERVER_SIDE, {}};
+    apism::TestServer server{&factory};
+    zrkapi_SessionOptions options;
+
+    Server() { options.serverAddresses = {{"127.0.0.1", static_cast<unsigned short>(server.address().port())}}; }
+};
+
+// Adds the names of the event's messages, and gives the event back.
+void note(zrkapi_Event* event, std::vector<std::string>* names) {
+    zrkapi_MessageIterator* const messages = zrkapi_MessageIterator_create(event);
+    zrkapi_Message* message = nullptr;
+    while (zrkapi_MessageIterator_next(messages, &message) == 0) {
+        names->push_back(zrkapi_Message_typeString(message));
+    }
+    zrkapi_MessageIterator_destroy(messages);
+    zrkapi_Event_release(event);
+}
+
+const std::vector<std::string> WHOLE_LIFE = {"SessionConnectionUp", "SessionStarted", "SessionConnectionDown",
+                                             "SessionTerminated"};
+
 }  // namespace
+
+TEST(Session, letsTheApplicationReadWhatHappens) {
+    Server server;
+    zrkapi_Session* const session = zrkapi_Session_create(&server.options, nullptr, nullptr, nullptr);
+    zrkapi_Event* event = nullptr;
+    EXPECT_EQ(zrkapi_Session_tryNextEvent(session, &event), 1);
+    ASSERT_EQ(zrkapi_Session_start(session), 0);
+    EXPECT_EQ(zrkapi_Session_stop(session), 0);
+    std::vector<std::string> names;
+    for (size_t i = 0; i < WHOLE_LIFE.size(); ++i) {
+        ASSERT_EQ(zrkapi_Session_nextEvent(session, &event, 0), 0);
+        note(event, &names);
+    }
+    EXPECT_EQ(names, WHOLE_LIFE);
+    zrkapi_Session_destroy(session);
+}
+
+TEST(Session, tellsAHandlerWhatHappens) {
+    struct Application {
+        std::vector<std::string> names;
+        zrkapi_Session* session = nullptr;
+    } application;
+    const auto handle = [](zrkapi_Event* event, zrkapi_Session* session, void* userData) {
+        auto* const application = static_cast<Application*>(userData);
+        application->session = session;
+        note(event, &application->names);
+    };
+    Server server;
+    zrkapi_Session* const session = zrkapi_Session_create(&server.options, handle, nullptr, &application);
+    ASSERT_EQ(zrkapi_Session_start(session), 0);
+    zrkapi_Event* event = reinterpret_cast<zrkapi_Event*>(session);
+    EXPECT_TRUE(failsWith(zrkapi_Session_nextEvent(session, &event, 0), ZRKAPI_ERROR_ILLEGAL_STATE,
+                          "nextEvent cannot be used in conjunction with a event handler"));
+    EXPECT_EQ(event, nullptr);
+    EXPECT_EQ(zrkapi_Session_tryNextEvent(session, &event), -1);
+    zrkapi_Session_destroy(session);
+    EXPECT_EQ(application.names, WHOLE_LIFE);
+    EXPECT_EQ(application.session, session);
+}
 
 // Every call refuses its first bad argument, in a fixed order, and leaves the others alone.
 TEST(Session, checksItsArguments) {
-    const Ref<SessionImpl> owned = makeSession();
+    const Ref<zrkapi_Session> owned = makeSession();
     zrkapi_Session* const session = owned.get();
     // Only looked at for being there.
     auto* const request = reinterpret_cast<zrkapi_Request*>(session);
@@ -87,7 +153,7 @@ TEST(Session, checksItsArguments) {
 }
 
 TEST(Session, refusesASubscriptionWhoseAutomaticIdTheApplicationMade) {
-    const Ref<SessionImpl> session = makeSession();
+    const Ref<zrkapi_Session> session = makeSession();
     zrkapi_SubscriptionList* const list = zrkapi_SubscriptionList_create();
     const zrkapi_CorrelationId unset{}, automatic = makeId(ZRKAPI_CORRELATION_AUTOGEN);
     const auto subscribe = [&] {
@@ -104,7 +170,7 @@ TEST(Session, refusesASubscriptionWhoseAutomaticIdTheApplicationMade) {
 }
 
 TEST(Session, isItsOwnAbstractSession) {
-    const Ref<SessionImpl> session = makeSession();
+    const Ref<zrkapi_Session> session = makeSession();
     EXPECT_EQ(zrkapi_Session_getAbstractSession(session.get()), session.get());
     EXPECT_EQ(zrkapi_Session_getAbstractSession(nullptr), nullptr);
     zrkapi_Session_destroy(nullptr);
