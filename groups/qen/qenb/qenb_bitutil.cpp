@@ -1,21 +1,13 @@
 #include "qenb_bitutil.h"
 
-#include <algorithm>
-#include <bit>
-#include <cinttypes>
-#include <cmath>
-#include <cstdio>
-#include <cstring>
-
-#include "qenb_print.h"
-#include "qors_bigendian.h"
+#include <span>
 
 namespace Tarnwell::qenb {
 namespace {
 
 // The bits tell a signaling NaN from a quiet one without touching the number, which could make it quiet.
 template <class Bits, class Number>
-int classify(Number value, int numFractionBits) {
+int classOf(Number value, int numFractionBits) {
     const Bits bits = std::bit_cast<Bits>(value);
     const Bits fraction = bits & ((Bits{1} << numFractionBits) - 1);
     const Bits magnitude = bits << 1 >> 1;
@@ -49,54 +41,10 @@ struct Lookup2 {
     }
 };
 
-template <class Integer>
-uint32_t hashInteger(Integer value) {
-    char bytes[sizeof value];
-    qors::storeBigEndian<Integer>(bytes, value);
-    return ByteHashing::lookup2(bytes, sizeof value);
-}
-
 }  // namespace
 
-std::ostream& BitRangeUtil::print(std::ostream& stream, const uint64_t* words, uint64_t numBits, int level,
-                                  int spacesPerLevel) {
-    if (!stream) return stream;
-    Print::indent(stream, level, spacesPerLevel) << '[';
-    if (numBits > 0) {
-        constexpr uint64_t WORDS_PER_LINE = 4;
-        const uint64_t numWords = (numBits + 63) / 64;
-        const int numTopBits = static_cast<int>((numBits - 1) % 64 + 1);
-        const int numTopDigits = (numTopBits + 3) / 4;
-        const bool isOneLine = spacesPerLevel < 0 || numWords <= WORDS_PER_LINE;
-        const char* const format = stream.flags() & std::ios::uppercase ? "%0*" PRIX64 : "%0*" PRIx64;
-
-        const int innerLevel = std::abs(level) + 1;
-        PrintUtil::newlineAndIndent(stream, innerLevel, spacesPerLevel);
-        if (!isOneLine) {  // the columns are those of full lines
-            const uint64_t numMissing = (WORDS_PER_LINE - numWords % WORDS_PER_LINE) % WORDS_PER_LINE;
-            qorim::writeBlanks(stream, numMissing * 17 + 16 - numTopDigits);
-        }
-        for (uint64_t i = numWords; i-- > 0;) {
-            const bool isTop = i == numWords - 1;
-            char digits[17];
-            std::snprintf(digits, sizeof digits, format, isTop ? numTopDigits : 16,
-                          isTop ? words[i] << (64 - numTopBits) >> (64 - numTopBits) : words[i]);
-            stream << digits;
-            if (i == 0) break;
-            if (isOneLine || i % WORDS_PER_LINE != 0) {
-                stream << ' ';
-            } else {
-                PrintUtil::newlineAndIndent(stream, innerLevel, spacesPerLevel);
-            }
-        }
-    }
-    PrintUtil::newlineAndIndent(stream, level, spacesPerLevel) << ']';
-    if (spacesPerLevel >= 0) stream << '\n';
-    return stream;
-}
-
-int FloatUtil::classifyDetailed(float value) { return classify<uint32_t>(value, 23); }
-int FloatUtil::classifyDetailed(double value) { return classify<uint64_t>(value, 52); }
+int FloatUtil::classifyDetailed(float value) { return classOf<uint32_t>(value, 23); }
+int FloatUtil::classifyDetailed(double value) { return classOf<uint64_t>(value, 52); }
 
 uint32_t ByteHashing::lookup2(const void* bytes, int length) {
     constexpr int BLOCK_SIZE = 12;
@@ -114,8 +62,17 @@ uint32_t ByteHashing::lookup2(const void* bytes, int length) {
     return hash.c;
 }
 
-uint32_t ByteHashing::lookup2BigEndian(int value) { return hashInteger(value); }
-uint32_t ByteHashing::lookup2BigEndian(int64_t value) { return hashInteger(value); }
+uint32_t ByteHashing::oneAtATime(const void* bytes, int length) {
+    uint32_t hash = 0;
+    for (const unsigned char byte : std::span(static_cast<const unsigned char*>(bytes), length)) {
+        hash += byte;
+        hash += hash << 10;
+        hash ^= hash >> 6;
+    }
+    hash += hash << 3;
+    hash ^= hash >> 11;
+    return hash + (hash << 15);
+}
 
 uint32_t ByteHashing::lcgStringHash(std::string_view text, int modulus) {
     uint32_t hash = 0;

@@ -5,41 +5,14 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
-#include <iomanip>
+#include <limits>
 #include <sstream>
+#include <vector>
 
 #include "qenb_bigendian.h"
 
 namespace Tarnwell::qenb {
 namespace {
-
-TEST(BitRangeUtil, printsTheHighestWordFirst) {
-    const uint64_t words[] = {0x0000abcd, 1, 2, 3, 4, 0xf05};
-    struct {
-        const uint64_t* words;
-        uint64_t numBits;
-        int level;
-        int spacesPerLevel;
-        const char* expected;
-    } cases[] = {
-        {words, 0, 0, -1, "[ ]"},
-        {words, 0, 1, 2, "  [\n  ]\n"},
-        {words, 4, 0, -1, "[ d ]"},
-        {words, 32, 0, -1, "[ 0000abcd ]"},
-        {words, 65, 1, 2, "  [\n    1 000000000000abcd\n  ]\n"},
-        {words, 330, 0, 1,
-         "[\n"
-         "                                                305 0000000000000004\n"
-         " 0000000000000003 0000000000000002 0000000000000001 000000000000abcd\n"
-         "]\n"},
-    };
-    for (const auto& c : cases) {
-        std::ostringstream stream;
-        BitRangeUtil::print(stream << std::setfill('*'), c.words, c.numBits, c.level, c.spacesPerLevel);
-        EXPECT_EQ(stream.str(), c.expected);
-        EXPECT_EQ(stream.fill(), '*');
-    }
-}
 
 TEST(FloatUtil, tellsEveryClass) {
     const std::pair<uint32_t, int> floats[] = {
@@ -51,6 +24,29 @@ TEST(FloatUtil, tellsEveryClass) {
     }
     EXPECT_EQ(FloatUtil::classifyDetailed(-1.0), 0x8002);
     EXPECT_EQ(FloatUtil::classifyDetailed(std::nan("")), 16);
+}
+
+TEST(FloatUtil, answersSingleQuestions) {
+    const double signaling = std::numeric_limits<double>::signaling_NaN();
+    const double quiet = std::numeric_limits<double>::quiet_NaN();
+    struct {
+        bool (*question)(double value);
+        std::vector<double> yes, no;
+    } cases[] = {
+        {FloatUtil::isZero<double>, {0.0, -0.0}, {1.0, 4e-320, quiet}},
+        {FloatUtil::isNormal<double>, {-1.0}, {0.0, 4e-320, INFINITY}},
+        {FloatUtil::isSubnormal<double>, {4e-320, -4e-320}, {0.0, 1.0}},
+        {FloatUtil::isInfinite<double>, {INFINITY, -INFINITY}, {1.0, quiet}},
+        {FloatUtil::isFinite<double>, {0.0, -4e-320, 1.0}, {-INFINITY, quiet, signaling}},
+        {FloatUtil::isNan<double>, {quiet, signaling}, {INFINITY}},
+        {FloatUtil::isQuietNan<double>, {quiet}, {signaling, 1.0}},
+        {FloatUtil::isSignalingNan<double>, {signaling}, {quiet, 1.0}},
+        {FloatUtil::signBit<double>, {-0.0, -1.0, -INFINITY}, {0.0, 1.0}},
+    };
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        for (const double value : cases[i].yes) EXPECT_TRUE(cases[i].question(value)) << i << ' ' << value;
+        for (const double value : cases[i].no) EXPECT_FALSE(cases[i].question(value)) << i << ' ' << value;
+    }
 }
 
 TEST(ByteHashing, agreesWithOtherPrograms) {
@@ -69,6 +65,12 @@ TEST(ByteHashing, agreesWithOtherPrograms) {
     }
     EXPECT_EQ(ByteHashing::lookup2BigEndian(1), ByteHashing::lookup2("\0\0\0\1", 4));
     EXPECT_EQ(ByteHashing::lookup2BigEndian(int64_t{1}), ByteHashing::lookup2("\0\0\0\0\0\0\0\1", 8));
+
+    EXPECT_EQ(ByteHashing::lookup2BigEndian(1.0), ByteHashing::lookup2("\x3f\xf0\0\0\0\0\0\0", 8));
+
+    EXPECT_EQ(ByteHashing::oneAtATime("a", 1), 0xca2e9442);
+    EXPECT_EQ(ByteHashing::oneAtATime("The quick brown fox jumps over the lazy dog", 43), 0x519e91f5);
+    EXPECT_EQ(ByteHashing::oneAtATimeBigEndian(short{0x6162}), ByteHashing::oneAtATime("ab", 2));
 
     EXPECT_EQ(ByteHashing::lcgStringHash("", 7), 0);
     EXPECT_EQ(ByteHashing::lcgStringHash("\xe9z", 1000), 789);
