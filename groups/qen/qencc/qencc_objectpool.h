@@ -23,8 +23,7 @@ public:
         Creator creator = [] { return T(); }, Resetter resetter = [](T*) {}, int growth = -1)
         : d_creator(std::move(creator)),
           d_resetter(std::move(resetter)),
-          d_growth(growth > 0 ? qenma::ChunkGrowth(qenma::GrowthStrategy::e_CONSTANT, growth)
-                              : qenma::ChunkGrowth(qenma::GrowthStrategy::e_GEOMETRIC, 32)) {}
+          d_growth(growth > 0 ? qenma::ChunkGrowth(qenma::GrowthStrategy::e_CONSTANT, growth) : qenma::ChunkGrowth()) {}
     ObjectPool(const ObjectPool&) = delete;
     ObjectPool& operator=(const ObjectPool&) = delete;
 

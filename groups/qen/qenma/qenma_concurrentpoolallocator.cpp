@@ -9,9 +9,8 @@ enum Tag { e_POOLED, e_LARGE };
 
 }  // namespace
 
-ConcurrentPoolAllocator::ConcurrentPoolAllocator(qorma::Allocator* allocator, size_t blockSize, GrowthStrategy growth,
-                                                 int maxBlocksPerChunk)
-    : d_allocator(qorma::Default::allocator(allocator)), d_growth(growth), d_maxBlocksPerChunk(maxBlocksPerChunk) {
+ConcurrentPoolAllocator::ConcurrentPoolAllocator(qorma::Allocator* allocator, size_t blockSize, ChunkGrowth growth)
+    : d_allocator(qorma::Default::allocator(allocator)), d_growth(growth) {
     if (blockSize > 0) poolFor(blockSize);
 }
 
@@ -20,7 +19,7 @@ ConcurrentPool& ConcurrentPoolAllocator::poolFor(size_t size) {
     qormt::LockGuard guard(d_mutex);
     if (!d_storage) {
         if (size > size_t(-1) - 15) throw std::bad_alloc();
-        d_storage.emplace((size + 15) / 16 * 16, d_allocator, d_growth, d_maxBlocksPerChunk);
+        d_storage.emplace((size + 15) / 16 * 16, d_allocator, d_growth);
         d_pool.store(&*d_storage, std::memory_order_release);
     }
     return *d_storage;

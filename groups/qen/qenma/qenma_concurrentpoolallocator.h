@@ -13,7 +13,7 @@ class ConcurrentPoolAllocator : public qorma::Allocator {
 public:
     // Block size 0: the first request's.
     explicit ConcurrentPoolAllocator(qorma::Allocator* allocator = nullptr, size_t blockSize = 0,
-                                     GrowthStrategy growth = GrowthStrategy::e_GEOMETRIC, int maxBlocksPerChunk = 32);
+                                     ChunkGrowth growth = {});
 
     void* allocate(size_t size) override;
     void deallocate(void* address) override;
@@ -22,8 +22,7 @@ private:
     ConcurrentPool& poolFor(size_t size);
 
     qorma::Allocator* const d_allocator;
-    const GrowthStrategy d_growth;
-    const int d_maxBlocksPerChunk;
+    const ChunkGrowth d_growth;
     qormt::Mutex d_mutex;  // held while the pool is made
     std::optional<ConcurrentPool> d_storage GUARDED_BY(d_mutex);
     std::atomic<ConcurrentPool*> d_pool{nullptr};

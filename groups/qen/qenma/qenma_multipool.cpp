@@ -1,9 +1,11 @@
 #include "qenma_multipool.h"
 
+#include <atomic>
 #include <bit>
 #include <new>
 
 #include "qors_assert.h"
+#include "qors_log.h"
 
 namespace Tarnwell::qenma {
 namespace {
@@ -12,14 +14,21 @@ constexpr int LARGE_BLOCK = -1;  // tag of a block without a pool; that of other
 
 int poolIndex(size_t size) { return std::bit_width((size - 1) / 8); }
 
+void logRefusedReservation() {
+    static std::atomic<unsigned> count{0};
+    const unsigned number = count++;
+    if (number > 100 || number % 10 != 0) return;
+    qors::Log::logMessage(qors::LogSeverity::ERROR, __FILE__, __LINE__, "Allocating 0 bytes [reserveCapacity]");
+}
+
 }  // namespace
 
 template <class PoolType>
-BasicMultipoolAllocator<PoolType>::BasicMultipoolAllocator(int numPools, qorma::Allocator* allocator,
-                                                           GrowthStrategy growth, int maxBlocksPerChunk)
+BasicMultipoolAllocator<PoolType>::BasicMultipoolAllocator(const std::vector<ChunkGrowth>& growths,
+                                                           qorma::Allocator* allocator)
     : d_blocks(allocator) {
-    QORS_ASSERT_OPT(1 <= numPools && numPools <= 28);
-    for (int i = 0; i < numPools; ++i) d_pools.emplace_back(size_t{8} << i, &d_blocks, growth, maxBlocksPerChunk);
+    QORS_ASSERT_OPT(1 <= growths.size() && growths.size() <= 28);
+    for (const ChunkGrowth& growth : growths) d_pools.emplace_back(size_t{8} << d_pools.size(), &d_blocks, growth);
 }
 
 template <class PoolType>
@@ -56,7 +65,9 @@ void BasicMultipoolAllocator<PoolType>::release() {
 
 template <class PoolType>
 void BasicMultipoolAllocator<PoolType>::reserveCapacity(size_t size, int numBlocks) {
-    if (size > 0 && isPooled(size)) d_pools[poolIndex(size)].reserveCapacity(numBlocks);
+    if (size == 0) return;
+    if (!isPooled(size)) return logRefusedReservation();
+    d_pools[poolIndex(size)].reserveCapacity(numBlocks);
 }
 
 template class BasicMultipoolAllocator<Pool>;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <deque>
+#include <vector>
 
 #include "qenma_pool.h"
 
@@ -14,13 +15,16 @@ public:
     static constexpr int DEFAULT_NUM_POOLS = 10;  // up to 4096 bytes
 
     explicit BasicMultipoolAllocator(int numPools = DEFAULT_NUM_POOLS, qorma::Allocator* allocator = nullptr,
-                                     GrowthStrategy growth = GrowthStrategy::e_GEOMETRIC, int maxBlocksPerChunk = 32);
+                                     ChunkGrowth growth = {})
+        : BasicMultipoolAllocator(std::vector(size_t(numPools), growth), allocator) {}
+    // One pool for each growth, that of the smallest blocks first.
+    explicit BasicMultipoolAllocator(const std::vector<ChunkGrowth>& growths, qorma::Allocator* allocator = nullptr);
 
     void* allocate(size_t size) override;
     void deallocate(void* address) override;
     void release() override;
 
-    // Makes sure that so many blocks of this size are free. Does nothing for sizes without a pool.
+    // Makes sure that so many blocks of this size are free. Only logs, and not every time, where the size has no pool.
     void reserveCapacity(size_t size, int numBlocks);
 
 private:

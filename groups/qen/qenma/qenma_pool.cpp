@@ -5,8 +5,6 @@
 #include <algorithm>
 #include <new>
 
-#include "qors_assert.h"
-
 namespace Tarnwell::qenma {
 namespace {
 
@@ -18,24 +16,9 @@ size_t blockSizeFor(size_t objectSize) {
 
 }  // namespace
 
-ChunkGrowth::ChunkGrowth(GrowthStrategy strategy, int maximum)
-    : d_maximum(maximum), d_next(strategy == GrowthStrategy::e_CONSTANT ? maximum : 1) {
-    QORS_ASSERT_OPT(1 <= maximum);
-}
-
-int ChunkGrowth::next() {
-    const int result = d_next;
-    d_next = std::min(int64_t{2} * d_next, int64_t{d_maximum});
-    return result;
-}
-
 template <class FreeBlocks>
-BasicPool<FreeBlocks>::BasicPool(size_t objectSize, qorma::Allocator* allocator, GrowthStrategy growth,
-                                 int maxBlocksPerChunk)
-    : d_objectSize(objectSize),
-      d_blockSize(blockSizeFor(objectSize)),
-      d_growth(growth, maxBlocksPerChunk),
-      d_chunks(allocator) {}
+BasicPool<FreeBlocks>::BasicPool(size_t objectSize, qorma::Allocator* allocator, ChunkGrowth growth)
+    : d_objectSize(objectSize), d_blockSize(blockSizeFor(objectSize)), d_growth(growth), d_chunks(allocator) {}
 
 template <class FreeBlocks>
 void* BasicPool<FreeBlocks>::allocate() {

@@ -3,31 +3,15 @@
 #pragma once
 
 #include "qenma_blocklist.h"
+#include "qenma_chunkgrowth.h"
 #include "qenma_freelist.h"
 
 namespace Tarnwell::qenma {
 
-enum class GrowthStrategy {
-    e_GEOMETRIC,  // chunks of 1, 2, 4 ... blocks, up to the maximum
-    e_CONSTANT    // the maximum at once
-};
-
-// The number of objects that a pool makes next.
-class ChunkGrowth {
-public:
-    ChunkGrowth(GrowthStrategy strategy, int maximum);
-    int next();
-
-private:
-    int d_maximum;
-    int d_next;
-};
-
 template <class FreeBlocks>
 class BasicPool {
 public:
-    explicit BasicPool(size_t objectSize, qorma::Allocator* allocator = nullptr,
-                       GrowthStrategy growth = GrowthStrategy::e_GEOMETRIC, int maxBlocksPerChunk = 32);
+    explicit BasicPool(size_t objectSize, qorma::Allocator* allocator = nullptr, ChunkGrowth growth = {});
 
     size_t objectSize() const { return d_objectSize; }
 

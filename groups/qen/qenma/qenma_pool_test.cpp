@@ -13,6 +13,7 @@
 #include "qenma_concurrentpoolallocator.h"
 #include "qenma_multipool.h"
 #include "qenma_testallocator.h"
+#include "qors_log.h"
 
 namespace Tarnwell::qenma {
 namespace {
@@ -29,7 +30,7 @@ TYPED_TEST(PoolTest, growsByChunksUpToTheMaximum) {
     } cases[] = {{GrowthStrategy::e_GEOMETRIC, {1, 2, 4, 8, 8}}, {GrowthStrategy::e_CONSTANT, {8, 8, 8}}};
     for (const auto& c : cases) {
         TestAllocator allocator;
-        TypeParam pool(24, &allocator, c.growth, 8);
+        TypeParam pool(24, &allocator, {c.growth, 8});
         for (int i = 0; i < 23; ++i) std::memset(pool.allocate(), -1, 24);
         std::vector<size_t> expected;
         for (const size_t count : c.numBlocks) expected.push_back(count * 48 + 16);
@@ -93,10 +94,54 @@ TYPED_TEST(MultipoolTest, servesEverySize) {
             EXPECT_EQ(below.numBlocks, numBlocks);
         }
     }
-    allocator.reserveCapacity(4097, 10);
     allocator.reserveCapacity(0, 10);
     allocator.release();
     EXPECT_EQ(below.numBlocks, 0);
+}
+
+TYPED_TEST(MultipoolTest, growsEachPoolInItsOwnWay) {
+    TestAllocator below;
+    TypeParam allocator({{GrowthStrategy::e_CONSTANT, 3}, {GrowthStrategy::e_GEOMETRIC, 2}}, &below);
+    for (int i = 0; i < 4; ++i) (void)allocator.allocate(8);
+    for (int i = 0; i < 4; ++i) (void)allocator.allocate(16);
+    const size_t headers = 32;  // of the list of blocks, and of the one below it
+    EXPECT_EQ(below.sizes, (std::vector<size_t>{3 * 32 + headers, 3 * 32 + headers, 32 + headers, 2 * 32 + headers,
+                                                2 * 32 + headers}));
+}
+
+TYPED_TEST(MultipoolTest, goesOnAfterTheAllocatorBelowFailed) {
+    TestAllocator below;
+    TypeParam allocator(10, &below);
+    void* const first = allocator.allocate(100);
+    below.isExhausted = true;
+    EXPECT_THROW((void)allocator.allocate(100), qorma::TestAllocatorException);
+    EXPECT_THROW((void)allocator.allocate(10'000), std::bad_alloc);
+    EXPECT_THROW(allocator.reserveCapacity(100, 5), std::bad_alloc);
+    allocator.deallocate(first);
+    EXPECT_EQ(allocator.allocate(100), first);
+    below.isExhausted = false;
+    EXPECT_NE(allocator.allocate(100), nullptr);
+}
+
+TEST(Multipool, logsEveryTenthReservationWithoutAPool) {
+    static int numLines = 0;
+    const auto previous = qors::Log::logMessageHandler();
+    qors::Log::setLogMessageHandler([](int severity, const char*, int, const char* message) {
+        EXPECT_EQ(severity, qors::LogSeverity::ERROR);
+        EXPECT_STREQ(message, "Allocating 0 bytes [reserveCapacity]");
+        ++numLines;
+    });
+    TestAllocator below;
+    ConcurrentMultipoolAllocator allocator(10, &below);
+    for (int i = 0; i < 200; ++i) {
+        allocator.reserveCapacity(4097, 10);
+        if (i == 11) {
+            EXPECT_EQ(numLines, 2);
+        }
+    }
+    qors::Log::setLogMessageHandler(previous);
+    EXPECT_EQ(numLines, 11);
+    EXPECT_EQ(below.sizes.size(), 0);
 }
 
 TEST(ConcurrentPoolAllocator, takesTheSizeOfItsFirstRequest) {

@@ -5,9 +5,14 @@
 
 namespace Tarnwell::qenma {
 
-SequentialAllocator::SequentialAllocator(std::span<char> buffer, qorma::Allocator* allocator)
-    : d_buffer(buffer),
-      d_nextBlockSize(std::max<size_t>(256, buffer.size())),
+SequentialAllocator::SequentialAllocator(std::span<char> buffer, const ArenaOptions& options,
+                                         qorma::Allocator* allocator)
+    : d_sizeMask(options.alignment == AlignmentStrategy::e_NATURAL ? size_t(-1) : 0),
+      d_maxAlignment(options.alignment == AlignmentStrategy::e_BYTE ? 1 : 16),
+      d_buffer(buffer),
+      d_nextBlockSize(options.firstBlockSize),
+      d_maxBlockSize(options.maxBlockSize),
+      d_growth(options.growth),
       d_allocator(qorma::Default::allocator(allocator)) {
     use(buffer);
 }
@@ -19,6 +24,11 @@ void SequentialAllocator::release() {
 }
 
 void SequentialAllocator::rewind() {
+    std::erase_if(d_blocks, [this](std::span<char> block) {
+        if (block.size() <= d_maxBlockSize) return false;
+        d_allocator->deallocate(block.data());
+        return true;
+    });
     d_numUsedBlocks = 0;
     use(d_buffer);
 }
@@ -50,9 +60,9 @@ void SequentialAllocator::startBlock(size_t size) {
     while (d_numUsedBlocks < d_blocks.size() && d_blocks[d_numUsedBlocks].size() < size) ++d_numUsedBlocks;
     if (d_numUsedBlocks == d_blocks.size()) {
         std::span<char>& block = d_blocks.emplace_back();
-        size = std::max(size, d_nextBlockSize);
+        size = std::max(size, std::min(d_nextBlockSize, d_maxBlockSize));
         block = {static_cast<char*>(d_allocator->allocate(size)), size};
-        d_nextBlockSize *= 2;
+        if (d_growth == GrowthStrategy::e_GEOMETRIC) d_nextBlockSize *= 2;
     }
     use(d_blocks[d_numUsedBlocks++]);
 }

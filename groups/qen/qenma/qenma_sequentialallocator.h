@@ -4,23 +4,40 @@
 
 #include <sanitizer/asan_interface.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <vector>
 
+#include "qenma_chunkgrowth.h"
 #include "qenma_managedallocator.h"
 #include "qorma_default.h"
 
 namespace Tarnwell::qenma {
 
+enum class AlignmentStrategy {
+    e_MAXIMUM,  // every piece stands at a multiple of 16
+    e_NATURAL,  // aligned for every type of its size
+    e_BYTE      // no gaps
+};
+
+struct ArenaOptions {
+    size_t firstBlockSize = 256;
+    size_t maxBlockSize = size_t(-1);  // larger pieces get blocks of their own, which a rewind gives back
+    GrowthStrategy growth = GrowthStrategy::e_GEOMETRIC;
+    AlignmentStrategy alignment = AlignmentStrategy::e_NATURAL;
+};
+
 class SequentialAllocator : public ManagedAllocator {
 public:
-    explicit SequentialAllocator(qorma::Allocator* allocator = nullptr) : SequentialAllocator({}, allocator) {}
+    explicit SequentialAllocator(qorma::Allocator* allocator = nullptr)
+        : SequentialAllocator(ArenaOptions(), allocator) {}
+    explicit SequentialAllocator(const ArenaOptions& options, qorma::Allocator* allocator = nullptr)
+        : SequentialAllocator({}, options, allocator) {}
     ~SequentialAllocator() override { SequentialAllocator::release(); }
     SequentialAllocator(const SequentialAllocator&) = delete;
     SequentialAllocator& operator=(const SequentialAllocator&) = delete;
 
-    // Aligned for every type of this size.
     void* allocate(size_t size) override {
         if (size == 0) return nullptr;
         while (!fits(size)) startBlock(size);
@@ -40,11 +57,13 @@ public:
     size_t truncate(void* address, size_t oldSize, size_t newSize);
 
 protected:
-    SequentialAllocator(std::span<char> buffer, qorma::Allocator* allocator);  // starts in the buffer
+    // Starts in the buffer.
+    SequentialAllocator(std::span<char> buffer, const ArenaOptions& options, qorma::Allocator* allocator);
 
 private:
     size_t padding(size_t size) const {
-        const size_t alignment = (size | 16) & -(size | 16);
+        const size_t multiple = (size & d_sizeMask) | d_maxAlignment;
+        const size_t alignment = multiple & -multiple;
         return -reinterpret_cast<uintptr_t>(d_position) & (alignment - 1);
     }
     bool fits(size_t size) const {
@@ -57,10 +76,14 @@ private:
 
     char* d_position;
     char* d_end;
+    const size_t d_sizeMask;  // of the bits of a piece's size that may align it
+    const size_t d_maxAlignment;
     const std::span<char> d_buffer;
     std::vector<std::span<char>> d_blocks;
     size_t d_numUsedBlocks = 0;  // since the last rewind
     size_t d_nextBlockSize;
+    const size_t d_maxBlockSize;
+    const GrowthStrategy d_growth;
     qorma::Allocator* const d_allocator;
 };
 
@@ -68,7 +91,10 @@ private:
 class BufferedSequentialAllocator : public SequentialAllocator {
 public:
     BufferedSequentialAllocator(char* buffer, size_t size, qorma::Allocator* allocator = nullptr)
-        : SequentialAllocator({buffer, size}, allocator) {}
+        : BufferedSequentialAllocator(buffer, size, {.firstBlockSize = std::max<size_t>(size, 256)}, allocator) {}
+    BufferedSequentialAllocator(char* buffer, size_t size, const ArenaOptions& options,
+                                qorma::Allocator* allocator = nullptr)
+        : SequentialAllocator({buffer, size}, options, allocator) {}
 };
 
 }  // namespace Tarnwell::qenma

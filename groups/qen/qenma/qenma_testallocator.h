@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "qorma_default.h"
+#include "qorma_testallocatorexception.h"
 
 namespace Tarnwell::qenma {
 
@@ -14,6 +15,7 @@ public:
     ~TestAllocator() override { EXPECT_EQ(numBlocks, 0) << "blocks are lost"; }
 
     void* allocate(size_t size) override {
+        if (isExhausted) throw qorma::TestAllocatorException();
         void* const address = qorma::NewDeleteAllocator::singleton().allocate(size);
         sizes.push_back(size);
         ++numBlocks;
@@ -26,6 +28,7 @@ public:
 
     std::vector<size_t> sizes;
     int numBlocks = 0;
+    bool isExhausted = false;
 };
 
 }  // namespace Tarnwell::qenma

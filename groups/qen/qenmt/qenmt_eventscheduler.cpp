@@ -1,6 +1,5 @@
 #include "qenmt_eventscheduler.h"
 
-#include <map>
 #include <utility>
 
 #include "qors_assert.h"
@@ -9,17 +8,6 @@ namespace Tarnwell::qenmt {
 
 using qormt::LockGuard;
 using qors::TimeInterval;
-
-using Events = std::multimap<TimeInterval, EventScheduler::EventHandle>;  // equal times: the first goes first
-
-struct EventScheduler::Event {
-    Callback callback;
-    TimeInterval interval;  // 0: runs once
-
-    // Guarded by the scheduler's mutex.
-    bool isQueued = false;
-    Events::iterator position{};
-};
 
 class EventScheduler::Core : public Dispatcher {
 public:
@@ -31,44 +19,43 @@ public:
     void cancelAll(bool wait);
 
 private:
+    using Events = qencc::SkipList<TimeInterval, Event>;
+
     void runCycle() override REQUIRES(d_mutex);
 
     Events& queueOf(const Event& event) REQUIRES(d_mutex) {
         return event.interval == TimeInterval() ? d_events : d_recurringEvents;
     }
-    void move(Event& event, const TimeInterval& newTime) REQUIRES(d_mutex);
-    void waitFor(const Event* event) REQUIRES(d_mutex) {
+    void waitFor(const Events::Node* event) REQUIRES(d_mutex) {
         waitWhile([this, event]() REQUIRES(d_mutex) { return event && d_running == event; });
     }
 
+    // Changed only under the mutex, so that what runs next is still queued when it is taken.
     Events d_events GUARDED_BY(d_mutex);
     Events d_recurringEvents GUARDED_BY(d_mutex);
-    const Event* d_running GUARDED_BY(d_mutex) = nullptr;
+    const Events::Node* d_running GUARDED_BY(d_mutex) = nullptr;
 };
 
 // A single event that is overdue goes before all recurring ones; otherwise the earlier goes first, and of equal times
 // the recurring event.
 void EventScheduler::Core::runCycle() {
-    const auto single = d_events.begin(), recurring = d_recurringEvents.begin();
-    const bool hasSingle = single != d_events.end(), hasRecurring = recurring != d_recurringEvents.end();
-    if (!hasSingle && !hasRecurring) return wait(nullptr);
+    const std::optional<TimeInterval> single = d_events.frontKey(), recurring = d_recurringEvents.frontKey();
+    if (!single && !recurring) return wait(nullptr);
 
     const TimeInterval time = now();
-    const bool isRecurringNext =
-        !hasSingle || (hasRecurring && recurring->first <= single->first && single->first >= time);
-    const TimeInterval due = isRecurringNext ? recurring->first : single->first;
+    const bool isRecurringNext = !single || (recurring && *recurring <= *single && *single >= time);
+    const TimeInterval due = isRecurringNext ? *recurring : *single;
     if (due > time) return wait(&due);
 
-    EventHandle event = isRecurringNext ? recurring->second : single->second;
+    EventHandle event = (isRecurringNext ? d_recurringEvents : d_events).front();
     if (isRecurringNext) {
-        move(*event, due + event->interval);
+        d_recurringEvents.update(event, due + event->data.interval);
     } else {
-        event->isQueued = false;
-        d_events.erase(single);
+        d_events.remove(event);
     }
     d_running = event.get();
     d_mutex.unlock();
-    call(event->callback);
+    call(event->data.callback);
     event = nullptr;
     d_mutex.lock();
     d_running = nullptr;
@@ -77,51 +64,40 @@ void EventScheduler::Core::runCycle() {
 
 EventScheduler::EventHandle EventScheduler::Core::schedule(const TimeInterval& time, Callback callback,
                                                            const TimeInterval& interval) {
-    const auto event = std::make_shared<Event>(Event{std::move(callback), interval});
+    Event event{std::move(callback), interval};
+    bool isNext = false;
     LockGuard guard(d_mutex);
-    Events& queue = queueOf(*event);
-    event->position = queue.emplace(time == TimeInterval() ? now() + interval : toTimeline(time), event);
-    event->isQueued = true;
-    if (event->position == queue.begin()) signal();
-    return event;
+    Events& queue = queueOf(event);
+    const TimeInterval due = time == TimeInterval() ? now() + interval : toTimeline(time);
+    const EventHandle handle = queue.add(due, std::move(event), &isNext);
+    if (isNext) signal();
+    return handle;
 }
 
 int EventScheduler::Core::reschedule(const EventHandle& event, const TimeInterval& newTime, bool wait) {
     if (!event) return 3;
+    bool isNext = false;
     LockGuard guard(d_mutex);
-    const bool isQueued = event->isQueued;
-    if (isQueued) move(*event, toTimeline(newTime));
+    const int result = queueOf(event->data).update(event, toTimeline(newTime), &isNext);
+    if (isNext) signal();
     if (wait) waitFor(event.get());
-    return isQueued ? 0 : 1;
-}
-
-// To its new time, before others of that time.
-void EventScheduler::Core::move(Event& event, const TimeInterval& newTime) {
-    Events& queue = queueOf(event);
-    auto node = queue.extract(event.position);
-    node.key() = newTime;
-    event.position = queue.insert(queue.lower_bound(newTime), std::move(node));
-    if (event.position == queue.begin()) signal();
+    return result;
 }
 
 int EventScheduler::Core::cancel(EventHandle* event, bool wait) {
     const EventHandle cancelled = std::exchange(*event, nullptr);  // destroyed after the lock is released
     if (!cancelled) return 3;
     LockGuard guard(d_mutex);
-    const bool wasQueued = std::exchange(cancelled->isQueued, false);
-    if (wasQueued) queueOf(*cancelled).erase(cancelled->position);
+    const int result = queueOf(cancelled->data).remove(cancelled);
     if (wait) waitFor(cancelled.get());
-    return wasQueued ? 0 : 1;
+    return result;
 }
 
 void EventScheduler::Core::cancelAll(bool wait) {
-    Events cancelled[2];
+    std::vector<EventHandle> cancelled;  // destroyed after the lock is released
     LockGuard guard(d_mutex);
-    cancelled[0].swap(d_events);
-    cancelled[1].swap(d_recurringEvents);
-    for (const Events& events : cancelled) {
-        for (const auto& [time, event] : events) event->isQueued = false;
-    }
+    d_events.removeAll(&cancelled);
+    d_recurringEvents.removeAll(&cancelled);
     if (wait) waitFor(d_running);
 }
 

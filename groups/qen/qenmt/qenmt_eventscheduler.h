@@ -5,6 +5,7 @@
 
 #include <memory>
 
+#include "qencc_skiplist.h"
 #include "qenmt_dispatcher.h"
 
 namespace Tarnwell::qenmt {
@@ -14,9 +15,12 @@ public:
     using Callback = Dispatcher::Callback;
     using DispatchFunction = Dispatcher::DispatchFunction;
 
+    struct Event {
+        Callback callback;
+        qors::TimeInterval interval;  // 0: runs once
+    };
     // A handle keeps its event's callback, but not the event in the scheduler.
-    struct Event;
-    using EventHandle = std::shared_ptr<Event>;
+    using EventHandle = qencc::SkipList<qors::TimeInterval, Event>::NodeHandle;
     using RecurringEventHandle = EventHandle;
 
     // Times are those of the clock. Callbacks are handed to the dispatch function on the scheduler's thread.

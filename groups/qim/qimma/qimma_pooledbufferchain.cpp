@@ -3,8 +3,20 @@
 #include <algorithm>
 
 #include "qenbb_blobutil.h"
+#include "qenbb_pooledblobbufferfactory.h"
+#include "qimma_poolbasedblobbufferfactory.h"
 
 namespace Tarnwell::qimma {
+
+PooledBufferChain::PooledBufferChain(int bufferSize)
+    : d_factory(std::make_unique<qenbb::PooledBlobBufferFactory>(bufferSize)),
+      d_bufferSize(bufferSize),
+      d_blob(d_factory.get()) {}
+
+PooledBufferChain::PooledBufferChain(Pool* pool)
+    : d_factory(std::make_unique<PoolBasedBlobBufferFactory>(pool)),
+      d_bufferSize(static_cast<int>(pool->objectSize())),
+      d_blob(d_factory.get()) {}
 
 PooledBufferChain::PooledBufferChain(int bufferSize, const qenbb::Blob& blob) : PooledBufferChain(bufferSize) {
     setLength(blob.length());

@@ -4,21 +4,22 @@
 #include <memory>
 
 #include "qenbb_blob.h"
-#include "qenbb_pooledblobbufferfactory.h"
 #include "qencc_objectpool.h"
+#include "qimma_pool.h"
 
 namespace Tarnwell::qimma {
 
 // Positions are offsets from the start. Ranges that are read must lie within the chain. For one thread at a time.
 class PooledBufferChain {
 public:
-    explicit PooledBufferChain(int bufferSize) : d_factory(bufferSize), d_blob(&d_factory) {}
+    explicit PooledBufferChain(int bufferSize);
+    explicit PooledBufferChain(Pool* pool);                      // over its blocks; it must outlive them
     PooledBufferChain(int bufferSize, const qenbb::Blob& blob);  // copies the bytes
     PooledBufferChain(const PooledBufferChain&) = delete;
     PooledBufferChain& operator=(const PooledBufferChain&) = delete;
 
     int length() const { return d_blob.length(); }
-    int bufferSize() const { return d_factory.bufferSize(); }
+    int bufferSize() const { return d_bufferSize; }
     int numBuffers() const { return d_blob.numBuffers(); }
     char* buffer(int index) const { return d_blob.buffer(index).data(); }
     char* address(int position) const { return buffer(position / bufferSize()) + position % bufferSize(); }
@@ -37,7 +38,8 @@ public:
     int loadBuffers(char** buffers, int count, int firstIndex) const;
 
 private:
-    qenbb::PooledBlobBufferFactory d_factory;
+    std::unique_ptr<qenbb::BlobBufferFactory> d_factory;
+    int d_bufferSize;
     qenbb::Blob d_blob;
 };
 

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "qenbb_blobutil.h"
+#include "qenbb_pooledblobbufferfactory.h"
 #include "qimma_pool.h"
 #include "qimma_poolbasedblobbufferfactory.h"
 
@@ -87,6 +88,11 @@ TEST(PoolBasedBlobBufferFactory, givesBlocksBackToItsPool) {
     char* const last = blob.buffer(1).data();
     blob.removeAll();
     EXPECT_EQ(pool.allocate(), last);
+
+    PooledBufferChain chain(&pool);
+    chain.setLength(101);
+    EXPECT_EQ(chain.bufferSize(), 100);
+    EXPECT_EQ(chain.numBuffers(), 2);
 }
 
 }  // namespace

@@ -7,14 +7,28 @@
 
 namespace Tarnwell::qimsb {
 
+namespace {
+
+std::shared_ptr<qimma::PooledBufferChain> withoutOwner(qimma::PooledBufferChain* chain) {
+    return {std::shared_ptr<void>(), chain};
+}
+
+}  // namespace
+
 PooledBufferChainStreamBuf::PooledBufferChainStreamBuf(std::shared_ptr<qimma::PooledBufferChain> chain)
     : d_chain(std::move(chain)) {
-    setGetPosition(0);
-    setPutPosition(d_chain->length());
+    reset();
 }
 
 PooledBufferChainStreamBuf::PooledBufferChainStreamBuf(qimma::PooledBufferChain* chain)
-    : PooledBufferChainStreamBuf(std::shared_ptr<qimma::PooledBufferChain>(std::shared_ptr<void>(), chain)) {}
+    : PooledBufferChainStreamBuf(withoutOwner(chain)) {}
+
+void PooledBufferChainStreamBuf::reset(qimma::PooledBufferChain* chain) {
+    sync();
+    if (chain) d_chain = withoutOwner(chain);
+    setGetPosition(0);
+    setPutPosition(d_chain->length());
+}
 
 void PooledBufferChainStreamBuf::setGetPosition(int position) {
     const int offset = position % d_chain->bufferSize();

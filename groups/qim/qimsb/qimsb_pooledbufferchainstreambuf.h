@@ -17,6 +17,11 @@ public:
     explicit PooledBufferChainStreamBuf(qimma::PooledBufferChain* chain);  // which must outlive the stream buffer
     ~PooledBufferChainStreamBuf() override { PooledBufferChainStreamBuf::sync(); }
 
+    const std::shared_ptr<qimma::PooledBufferChain>& chain() const { return d_chain; }
+
+    // Starts afresh, on another chain if there is one, which must outlive the stream buffer.
+    void reset(qimma::PooledBufferChain* chain = nullptr);
+
     void setGetPosition(int position);
     void setPutPosition(int position);
 
@@ -37,6 +42,21 @@ private:
     std::shared_ptr<qimma::PooledBufferChain> d_chain;
     int d_getAreaStart = 0;  // positions where the two areas begin
     int d_putAreaStart = 0;
+};
+
+// Makes stream buffers over new chains, which return to their factory with the last reference.
+class PooledBufferChainStreamBufFactory {
+public:
+    explicit PooledBufferChainStreamBufFactory(qimma::PooledBufferChainFactory* chainFactory)
+        : d_chainFactory(chainFactory) {}
+
+    std::unique_ptr<PooledBufferChainStreamBuf> allocate() {
+        return std::make_unique<PooledBufferChainStreamBuf>(
+            qimma::PooledBufferChainUtil::makeSharedChain(d_chainFactory));
+    }
+
+private:
+    qimma::PooledBufferChainFactory* const d_chainFactory;
 };
 
 }  // namespace Tarnwell::qimsb

@@ -46,6 +46,24 @@ TEST_F(PooledBufferChainStreamBufTest, appendsBehindFullBuffersUntilItsEnd) {
     EXPECT_EQ(*d_chain->address(11), 'b');
 }
 
+TEST_F(PooledBufferChainStreamBufTest, movesToAnotherChain) {
+    PooledBufferChainStreamBufFactory factory(&d_factory);
+    const std::unique_ptr<PooledBufferChainStreamBuf> buffer = factory.allocate();
+    const auto first = buffer->chain();
+    buffer->sputn("ab", 2);
+    EXPECT_EQ(buffer->sbumpc(), 'a');
+    buffer->reset();
+    EXPECT_EQ(buffer->sbumpc(), 'a');
+    buffer->sputn("cd", 2);
+
+    d_chain->append("x", 1);
+    buffer->reset(d_chain.get());
+    EXPECT_EQ(first->length(), 4);
+    EXPECT_EQ(buffer->sbumpc(), 'x');
+    buffer->sputn("y", 1);
+    EXPECT_EQ(buffer->sbumpc(), 'y');
+}
+
 TEST_F(PooledBufferChainStreamBufTest, seeksOnEitherSideOrBoth) {
     PooledBufferChainStreamBuf buffer(d_chain);
     buffer.sputn("0123456789abcdefghij", 20);

@@ -20,6 +20,11 @@ namespace {
 std::atomic<bool> s_isReturnPermitted{false};
 std::atomic<const char*> s_returnPermissionPhrase{"No"};
 std::atomic<int> s_numReturns{0};
+std::atomic<Assert::LegacyHandler> s_legacyHandler{nullptr};
+
+void callLegacyHandler(const AssertViolation& violation) {
+    s_legacyHandler.load()(violation.comment(), violation.fileName(), violation.lineNumber());
+}
 
 const char* orElse(const char* text, const char* substitute) { return *text ? text : substitute; }
 
@@ -43,6 +48,17 @@ void Assert::invokeHandler(const AssertViolation& violation) {
 void Assert::invokeHandlerStrict(const AssertViolation& violation) {
     handler()(violation);
     abortHandler(violation);
+}
+
+void Assert::setLegacyHandler(LegacyHandler handler) {
+    if (!isLocked()) setLegacyHandlerRaw(handler);
+}
+void Assert::setLegacyHandlerRaw(LegacyHandler handler) {
+    s_legacyHandler = handler;
+    setHandlerRaw(callLegacyHandler);
+}
+Assert::LegacyHandler Assert::legacyHandler() {
+    return handler() == callLegacyHandler ? s_legacyHandler.load() : nullptr;
 }
 
 void Assert::permitReturningHandler() { s_isReturnPermitted = true; }

@@ -69,6 +69,7 @@ public:
     }
     static void setHandlerRaw(ViolationHandler handler) { s_handler = handler; }  // also after lockHandler()
     static void lockHandler() { s_isLocked = true; }
+    static bool isLocked() { return s_isLocked; }
 
 private:
     static std::atomic<ViolationHandler> s_handler;
@@ -83,6 +84,12 @@ struct Assert : HandlerHolder<AssertViolation> {
         invokeHandler({comment, fileName, lineNumber, "INV"});
     }
     [[noreturn]] static void invokeHandlerStrict(const AssertViolation& violation);
+
+    // A handler that takes the parts of a violation. It replaces the other kind, and the other way round.
+    using LegacyHandler = void (*)(const char* comment, const char* fileName, int lineNumber);
+    static void setLegacyHandler(LegacyHandler handler);
+    static void setLegacyHandlerRaw(LegacyHandler handler);
+    static LegacyHandler legacyHandler();  // null while one of the other kind is installed
 
     static void permitReturningHandler();
     static void setReturnPermissionPhrase(const char* phrase);
@@ -109,6 +116,41 @@ public:
 private:
     typename Facility::ViolationHandler d_previous;
 };
-using AssertHandlerGuard = HandlerGuard<Assert>;
+
+class AssertHandlerGuard {
+public:
+    explicit AssertHandlerGuard(Assert::ViolationHandler handler) : d_guard(handler) {}
+    explicit AssertHandlerGuard(Assert::LegacyHandler handler) : d_guard(Assert::handler()) {
+        Assert::setLegacyHandlerRaw(handler);
+    }
+    ~AssertHandlerGuard() {
+        if (d_previousLegacy) Assert::setLegacyHandlerRaw(d_previousLegacy);
+    }
+    AssertHandlerGuard(const AssertHandlerGuard&) = delete;
+    AssertHandlerGuard& operator=(const AssertHandlerGuard&) = delete;
+
+private:
+    const Assert::LegacyHandler d_previousLegacy = Assert::legacyHandler();
+    const HandlerGuard<Assert> d_guard;
+};
+
+// The handlers of Assert for those who install the legacy kind.
+struct LegacyAssert {
+    [[noreturn]] static void abortHandler(const char* comment, const char* fileName, int lineNumber) {
+        Assert::abortHandler({comment, fileName, lineNumber, LEVEL});
+    }
+    [[noreturn]] static void sleepHandler(const char* comment, const char* fileName, int lineNumber) {
+        Assert::sleepHandler({comment, fileName, lineNumber, LEVEL});
+    }
+    [[noreturn]] static void throwHandler(const char* comment, const char* fileName, int lineNumber) {
+        Assert::throwHandler({comment, fileName, lineNumber, LEVEL});
+    }
+    static void printViolation(const char* comment, const char* fileName, int lineNumber) {
+        Assert::printViolation({comment, fileName, lineNumber, LEVEL});
+    }
+
+private:
+    static constexpr const char* LEVEL = "LEGACY";
+};
 
 }  // namespace Tarnwell::qors

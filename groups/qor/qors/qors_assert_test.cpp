@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "qors_exceptionutil.h"
 #include "qors_log.h"
 #include "qors_stacktracetext.h"
 
@@ -55,6 +56,38 @@ TEST_F(Violations, letsAHandlerReturnWithPermission) {
     ASSERT_EQ(s_messages.size(), 8u);  // two for the 1st, 2nd, 4th and 8th return
     EXPECT_EQ(s_messages[0], "FATAL QORS_ASSERT failure: 'false'");
     EXPECT_THAT(s_messages[1], ContainsRegex("violation handler at 0x[0-9a-f]+ must not return\\.$"));
+}
+
+TEST_F(Violations, goToTheKindOfHandlerThatWasSetLast) {
+    const auto throwingLine = [](const char*, const char*, int lineNumber) { throw lineNumber; };
+    {
+        AssertHandlerGuard legacy(throwingLine);
+        EXPECT_EQ(Assert::legacyHandler(), +throwingLine);
+        {
+            AssertHandlerGuard other(&LegacyAssert::throwHandler);
+            try {
+                Assert::invoke("comment", "file", 7);
+                FAIL();
+            } catch (const AssertTestException& exception) {
+                EXPECT_EQ(exception.expression(), "comment");
+                EXPECT_EQ(exception.lineNumber(), 7);
+                EXPECT_EQ(exception.level(), "LEGACY");
+            }
+            Assert::setHandler(&Assert::throwHandler);
+            EXPECT_EQ(Assert::legacyHandler(), nullptr);
+            EXPECT_THROW(Assert::invoke("", "", 1), AssertTestException);
+        }
+        EXPECT_THROW(Assert::invoke("", "", 1), int);
+    }
+    EXPECT_EQ(Assert::handler(), &Assert::abortHandler);
+}
+
+TEST(ExceptionUtil, raisesTheStandardExceptions) {
+    EXPECT_THROW(ExceptionUtil::throwBadAlloc(), std::bad_alloc);
+    EXPECT_THROW(ExceptionUtil::throwBadCast(), std::bad_cast);
+    EXPECT_THROW(ExceptionUtil::throwBadException(), std::bad_exception);
+    EXPECT_THROW(ExceptionUtil::throwBadTypeid(), std::bad_typeid);
+    EXPECT_THROW(ExceptionUtil::throwException(), std::exception);
 }
 
 TEST_F(Violations, reachTheLogWholeUpToItsThreshold) {
