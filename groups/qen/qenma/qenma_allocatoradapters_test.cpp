@@ -39,7 +39,7 @@ TEST(ConcurrentAllocatorAdapter, protectsTheAllocatorBelow) {
 
     below.isExhausted = true;
     EXPECT_THROW((void)allocator.allocate(8), std::bad_alloc);
-    EXPECT_EQ(mutex.tryLock(), 0);  // released on the way out
+    EXPECT_TRUE(mutex.tryLock());  // released on the way out
     ConcurrentAllocatorAdapter(nullptr, &below).deallocate(nullptr);
     mutex.unlock();
 }

@@ -18,7 +18,7 @@ public:
         if (isExhausted) throw qorma::TestAllocatorException();
         void* const address = qorma::NewDeleteAllocator::singleton().allocate(size);
         sizes.push_back(size);
-        ++numBlocks;
+        if (address) ++numBlocks;
         return address;
     }
     void deallocate(void* address) override {

@@ -51,7 +51,6 @@ private:
     bool d_suppressInitialIndentation;
 };
 
-// Writes at most 1000: a caller's wild level must not fill the memory.
 // At most maxBlanks: whatever level an application asks for, its text doesn't fill the memory.
 constexpr int maxBlanks = 1000;
 void writeBlanks(std::ostream& stream, int64_t count);
