@@ -39,7 +39,7 @@ TEST(ConcurrentAllocatorAdapter, protectsTheAllocatorBelow) {
 
     below.isExhausted = true;
     EXPECT_THROW((void)allocator.allocate(8), std::bad_alloc);
-    EXPECT_TRUE(mutex.tryLock());  // released on the way out
+    if (!mutex.tryLock()) FAIL() << "the adapter kept the mutex";
     ConcurrentAllocatorAdapter(nullptr, &below).deallocate(nullptr);
     mutex.unlock();
 }
