@@ -19,6 +19,7 @@ Server::Server(Settings settings) {
     options.serverAddress = {"127.0.0.1", d_services.settings.port};
     options.backlog = 1000;
     options.socketOptions.reuseAddress = true;
+    options.socketOptions.tcpNoDelay = true;
     d_listener = std::make_shared<qavmt::Listener>(0, options, &d_eventManager, this);
     int errorCode = 0;
     if (d_listener->open(&errorCode) != 0 || d_services.scheduler.start() != 0 || d_eventManager.enable() != 0) {
