@@ -65,6 +65,7 @@ void MessageProlog::setPayloadNumBytes(uint32_t count) {
 
 void MessageProlog::setContextId(const uint32_t* words, int count) {
     if (count <= 0 || count > MAX_CONTEXT_ID_WORDS) return;
+    if (prologNumWords() - contextIdNumWords() + count > MAX_WORDS) return;
     char* const field = resizeField(4 * headerNumWords(), 4 * contextIdNumWords(), 4 * count);
     for (int i = 0; i < count; ++i) qors::storeBigEndian<uint32_t>(field + 4 * i, words[i]);
     image()[10] = static_cast<char>(paddingNumBytes() << 6 | count);

@@ -104,7 +104,7 @@ public:
     uint32_t encodingAndFlags() const { return field<uint32_t>(16); }
     void setEncodingAndFlags(uint32_t word) { setField<uint32_t>(16, word); }
 
-    // No change for 0 words, or for more than MAX_CONTEXT_ID_WORDS.
+    // No change for 0 words, for more than MAX_CONTEXT_ID_WORDS, or where the header would exceed MAX_WORDS.
     void setContextId(uint32_t word) { setContextId(&word, 1); }
     void setContextId(const uint32_t* words, int count);
 

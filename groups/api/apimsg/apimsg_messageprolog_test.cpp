@@ -96,6 +96,8 @@ TEST(MessageProlog, growsToItsLimit) {
     const size_t left = 4 * (MessageProlog::MAX_WORDS - prolog.prologNumWords());
     EXPECT_FALSE(prolog.addOption(2, std::string(left - 3, 'b')));
     EXPECT_TRUE(prolog.addOption(2, std::string(left - 4, 'b')));
+    const uint32_t words[] = {1, 2};
+    prolog.setContextId(words, 2);
     EXPECT_EQ(MessageProlog::MAX_WORDS, prolog.prologNumWords());
 
     MessageProlog loaded;
