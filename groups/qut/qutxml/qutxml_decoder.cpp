@@ -1,5 +1,6 @@
 #include "qutxml_decoder.h"
 
+#include <locale>
 #include <sstream>
 
 namespace Tarnwell::qutxml {
@@ -124,7 +125,11 @@ void Decoder::record(const ErrorInfo& error) {
     constexpr size_t ENOUGH = 65'536;  // a short element can earn a long message
     ++(error.severity == ErrorInfo::e_WARNING ? d_numWarnings : d_numErrors);
     d_worstError.setIfMoreSevere(error);
-    if (d_log.size() < ENOUGH) d_log += (std::ostringstream() << error << '\n').str();
+    if (d_log.size() >= ENOUGH) return;
+    std::ostringstream line;
+    line.imbue(std::locale::classic());  // the host program's may group digits
+    line << error << '\n';
+    d_log += line.str();
 }
 
 }  // namespace Tarnwell::qutxml

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <locale>
 #include <sstream>
 
 #include "qenat_print.h"
@@ -165,6 +166,23 @@ TEST(Decoder, KeepsTheWorstProblemAndItsPlace) {
     message.count = 1;
     EXPECT_EQ(decoder.decode("", &message), 1);
     EXPECT_EQ(message.count, 1) << "without a root element the value stays";
+}
+
+TEST(Decoder, DoesNotFollowTheHostProgramsLocale) {
+    struct Commas : std::numpunct<char> {
+        char do_decimal_point() const override { return ','; }
+        char do_thousands_sep() const override { return '.'; }
+        std::string do_grouping() const override { return "\3"; }
+    };
+    const std::locale before = std::locale::global(std::locale(std::locale::classic(), new Commas));
+    Message message;
+    Decoder decoder;
+    EXPECT_EQ(
+        decoder.decode("<m><count>1000</count><real>1.5</real>" + std::string(1233, '\n') + "<q:a/></m>", &message), 0);
+    std::locale::global(before);
+    EXPECT_EQ(message.count, 1000);
+    EXPECT_EQ(message.real, 1.5);
+    EXPECT_EQ(decoder.loggedMessages(), "STREAM.xml:1234.7: Warning: Undefined namespace for prefix: 'q:a'\n");
 }
 
 TEST(Decoder, CountsMoreProblemsThanItLogs) {
