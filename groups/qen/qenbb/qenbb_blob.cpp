@@ -68,9 +68,9 @@ Blob& Blob::operator=(Blob&& other) noexcept {
 void Blob::changeBuffer(int length) {
     QORS_ASSERT_OPT(0 <= length);
     while (d_totalSize < length) {
-        BlobBuffer buffer;
+        BlobBuffer& buffer = d_buffers.emplace_back();  // stays empty if this throws, which does no harm
         d_factory->allocate(&buffer);
-        appendBuffer(std::move(buffer));
+        addSize(buffer.size());
     }
     placeEnd(length);
 }
@@ -87,13 +87,6 @@ void Blob::placeEnd(int length) {
     while (length - d_bytesBefore > d_buffers[d_dataIndex].size()) d_bytesBefore += d_buffers[d_dataIndex++].size();
 }
 
-void Blob::appendBuffer(BlobBuffer buffer) {
-    QORS_ASSERT_OPT(buffer.size() <= INT_MAX - d_totalSize);
-    const int size = buffer.size();
-    d_buffers.push_back(std::move(buffer));
-    d_totalSize += size;
-}
-
 void Blob::appendDataBuffer(BlobBuffer buffer) {
     const int size = buffer.size();
     trimLastDataBuffer();
@@ -108,10 +101,9 @@ void Blob::prependDataBuffer(BlobBuffer buffer) {
 }
 
 void Blob::insertBuffer(int index, BlobBuffer buffer) {
-    QORS_ASSERT_OPT(buffer.size() <= INT_MAX - d_totalSize);
     const int size = buffer.size();
     d_buffers.insert(d_buffers.begin() + index, std::move(buffer));
-    d_totalSize += size;
+    addSize(size);
     if (index < numDataBuffers()) {
         d_dataLength += size;
         d_bytesBefore += size;

@@ -2,8 +2,10 @@
 // layers in blobs: copying one, or appending a range of it to another, moves no bytes.
 #pragma once
 
+#include <climits>
 #include <iosfwd>
 #include <memory>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -85,6 +87,12 @@ public:
     int numDataBuffers() const { return d_dataLength > 0 ? d_dataIndex + 1 : 0; }
     int lastDataBufferLength() const { return d_dataLength - d_bytesBefore; }
     const BlobBuffer& buffer(int index) const { return d_buffers[index]; }
+    // What the last buffer with data has left behind them.
+    std::span<char> room() const {
+        if (d_dataLength == 0) return {};
+        const BlobBuffer& last = d_buffers[d_dataIndex];
+        return {last.data() + lastDataBufferLength(), last.data() + last.size()};
+    }
     BlobBufferFactory* factory() const { return d_factory; }
 
     // Takes buffers from the factory as needed, and removes none.
@@ -97,7 +105,12 @@ public:
         }
     }
 
-    void appendBuffer(BlobBuffer buffer);       // as capacity
+    // As capacity.
+    void appendBuffer(BlobBuffer buffer) {
+        const int size = buffer.size();
+        d_buffers.push_back(std::move(buffer));
+        addSize(size);
+    }
     void appendDataBuffer(BlobBuffer buffer);   // as data, right behind the data; cuts off their last buffer's rest
     void prependDataBuffer(BlobBuffer buffer);  // as data, before all others
     void insertBuffer(int index, BlobBuffer buffer);  // as data where data follow, else as capacity
@@ -124,6 +137,10 @@ public:
 private:
     void changeBuffer(int length);  // sets the length where the data end in another buffer
     void placeEnd(int length);
+    void addSize(int size) {
+        QORS_ASSERT_OPT(size <= INT_MAX - d_totalSize);
+        d_totalSize += size;
+    }
 
     std::vector<BlobBuffer> d_buffers;
     int d_totalSize = 0;           // of all buffers

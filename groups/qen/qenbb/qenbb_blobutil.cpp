@@ -36,6 +36,13 @@ void forEachPiece(const Blob& blob, int position, int length, Piece piece) {
     forEachPiece(blob, index, offset, length, piece);
 }
 
+void copyTo(const Blob& blob, int index, int offset, const char* source, int length) {
+    forEachPiece(blob, index, offset, length, [&](char* bytes, int size) {
+        std::memcpy(bytes, source, size);
+        source += size;
+    });
+}
+
 }  // namespace
 
 Blob BlobUtil::copyOf(std::string_view bytes) {
@@ -64,10 +71,9 @@ void BlobUtil::copy(char* destination, const Blob& blob, int position, int lengt
 
 void BlobUtil::copy(Blob* blob, int destinationOffset, const char* source, int length) {
     checkRange(destinationOffset, length, blob->totalSize());
-    forEachPiece(*blob, destinationOffset, length, [&](char* bytes, int size) {
-        std::memcpy(bytes, source, size);
-        source += size;
-    });
+    if (length == 0) return;
+    const auto [index, offset] = findBufferIndexAndOffset(*blob, destinationOffset);
+    copyTo(*blob, index, offset, source, length);
 }
 
 void BlobUtil::copy(Blob* blob, int destinationOffset, const Blob& source, int sourceOffset, int length) {
@@ -81,14 +87,13 @@ void BlobUtil::copy(Blob* blob, int destinationOffset, const Blob& source, int s
 void BlobUtil::append(Blob* blob, const char* source, int offset, int length) {
     const int end = blob->length();
     checkRange(end, length, INT_MAX);
-    const int index = std::max(blob->numDataBuffers() - 1, 0);
-    const int endInBuffer = blob->lastDataBufferLength();
+    const std::span<char> room = blob->room();
+    const int next = blob->numDataBuffers();
     blob->setLength(end + length);
     source += offset;
-    forEachPiece(*blob, index, endInBuffer, length, [&](char* bytes, int size) {
-        std::memcpy(bytes, source, size);
-        source += size;
-    });
+    const int size = std::min(length, static_cast<int>(room.size()));
+    if (size > 0) std::memcpy(room.data(), source, size);
+    if (size < length) copyTo(*blob, next, 0, source + size, length - size);
 }
 
 void BlobUtil::append(Blob* blob, const Blob& source, int offset, int length) {

@@ -186,6 +186,9 @@ TEST(Decimal, equalsByValue) {
     EXPECT_TRUE(parsed("1e16") == parsed("1000000000000000e1"));
     EXPECT_FALSE(parsed("1.5") == parsed("-1.5"));
     EXPECT_FALSE(parsed("15") == parsed("15e-300"));
+    EXPECT_FALSE(parsed("0") == parsed("1e-398"));
+    EXPECT_TRUE(parsed("inf") == parsed("inf"));
+    EXPECT_FALSE(parsed("inf") == parsed("0"));
     EXPECT_FALSE(parsed("inf") == parsed("-inf"));
 
     errno = 0;

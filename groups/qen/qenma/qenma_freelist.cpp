@@ -26,12 +26,10 @@ bool FreeList::exchange(BlockHeader* first, uintptr_t version, BlockHeader* newF
 }
 
 void FreeList::push(BlockHeader* block) {
-    for (;;) {
-        const uintptr_t version = d_version.load(std::memory_order_acquire);
-        BlockHeader* const first = d_first.load(std::memory_order_acquire);
+    BlockHeader* first = d_first.load(std::memory_order_relaxed);
+    do {
         block->next.store(first, std::memory_order_relaxed);
-        if (exchange(first, version, block)) return;
-    }
+    } while (!d_first.compare_exchange_weak(first, block, std::memory_order_release, std::memory_order_relaxed));
 }
 
 BlockHeader* FreeList::pop() {

@@ -49,7 +49,8 @@ public:
 private:
     bool exchange(BlockHeader* first, uintptr_t version, BlockHeader* newFirst);
 
-    // Change together. The version tells a block that was taken and returned meanwhile from one that never left.
+    // Whoever takes a block changes both together: the version tells one that was taken and returned meanwhile from one
+    // that never left.
     std::atomic<BlockHeader*> d_first{nullptr};
     std::atomic<uintptr_t> d_version{0};
 };
