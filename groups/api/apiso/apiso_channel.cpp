@@ -21,6 +21,9 @@ using qormt::LockGuard;
 
 constexpr int MAX_WRITE_BUFFERS = 64;
 
+// A peer that never stops talking leaves the thread to the others after so many reads and callbacks.
+constexpr int MAX_ROUNDS = 64;
+
 int gather(qavso::ConstBuffer* buffers, const qenbb::Blob& blob) {
     const int count = std::min(blob.numDataBuffers(), MAX_WRITE_BUFFERS);
     for (int i = 0; i < count; ++i) {
@@ -69,7 +72,8 @@ struct Channel::Core : std::enable_shared_from_this<Core> {
         LockGuard guard(d_mutex);
         if (d_isServing) return;
         d_isServing = true;
-        while (d_socket && !d_requests.empty()) {
+        int numRounds = 0;
+        while (d_socket && !d_requests.empty() && ++numRounds <= MAX_ROUNDS) {
             if (d_received.length() >= d_requests.front().numNeeded) {
                 ReadRequest request = std::move(d_requests.front());
                 d_requests.pop_front();
@@ -85,6 +89,9 @@ struct Channel::Core : std::enable_shared_from_this<Core> {
         }
         d_isServing = false;
         watchSocket();
+        guard.unlock();
+        if (numRounds > MAX_ROUNDS)
+            d_settings.eventManager->execute([core = shared_from_this()] { core->serveReads(); });
     }
 
     void serve(ReadRequest request, LockGuard* guard) REQUIRES(d_mutex) NO_THREAD_SAFETY_ANALYSIS {

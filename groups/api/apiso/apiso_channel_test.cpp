@@ -106,7 +106,7 @@ TEST_F(ChannelTest, leavesToTheNextOwnerWhatItDoesNotNeed) {
 }
 
 TEST_F(ChannelTest, writesWholeMessagesFromAllThreads) {
-    ASSERT_EQ(d_peer->setOption(SOL_SOCKET, SO_RCVBUF, 4096), 0);
+    ASSERT_EQ(d_channel->setSocketOption(SO_SNDBUF, SOL_SOCKET, 4096), 0);
     constexpr int numMessages = 2000;
     std::thread blobs([&] {
         qenbb::Blob blob(&d_factory);
@@ -122,6 +122,7 @@ TEST_F(ChannelTest, writesWholeMessagesFromAllThreads) {
     raw.join();
     ASSERT_EQ(all.size(), 200u * numMessages);
     for (size_t i = 0; i < all.size(); i += 100) ASSERT_EQ(all.substr(i, 100), std::string(100, all[i]));
+    EXPECT_EQ(d_eventManager.disable(), 0);  // the last bytes may arrive before they are counted
     EXPECT_EQ(d_channel->numBytesWritten(), 200 * numMessages);
 }
 
@@ -141,6 +142,26 @@ TEST_F(ChannelTest, endsReadsWhenItEnds) {
     d_peer.reset();
     EXPECT_EQ(pending.get(), std::to_string(Channel::RESULT_CLOSED));
     EXPECT_EQ(tail.get(), std::to_string(Channel::RESULT_CLOSED));
+}
+
+TEST_F(ChannelTest, leavesTheThreadToOthersWhileItsPeerFloods) {
+    ASSERT_EQ(d_channel->read(1,
+                              [](int, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
+                                  *numConsumed = data.length();
+                                  *numNeeded = 1;
+                              }),
+              0);
+    std::thread flood([&] {
+        const std::string bytes(1 << 16, 'x');
+        while (d_peer->write(bytes.data(), bytes.size()) > 0) {
+        }
+    });
+    std::promise<void> hasRun;
+    while (d_channel->numBytesRead() < 1 << 16) std::this_thread::yield();
+    d_eventManager.execute([&] { hasRun.set_value(); });
+    EXPECT_EQ(hasRun.get_future().wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    d_channel->close();
+    flood.join();
 }
 
 TEST_F(ChannelTest, mayBeDestroyedInItsOwnCallback) {
