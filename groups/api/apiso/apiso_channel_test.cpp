@@ -129,10 +129,11 @@ TEST_F(ChannelTest, writesWholeMessagesFromAllThreads) {
 TEST_F(ChannelTest, refusesWritesAboveTheMarks) {
     ASSERT_EQ(d_channel->setSocketOption(SO_SNDBUF, SOL_SOCKET, 4096), 0);
     const std::string big(1 << 20, 'x');
-    ASSERT_EQ(d_channel->writeRaw(big.data(), int(big.size()), INT_MAX), 0);  // more than the socket takes
+    const size_t length = big.size() / 4;  // more than the sockets take
+    ASSERT_EQ(d_channel->writeRaw(big.data(), int(length), INT_MAX), 0);
     EXPECT_EQ(d_channel->writeRaw("x", 1, 0), Channel::e_ABOVE_MARK);
     EXPECT_EQ(d_channel->writeRaw(big.data(), int(big.size()), INT_MAX), Channel::e_QUEUE_FULL);
-    EXPECT_EQ(receive(big.size()).size(), big.size());
+    EXPECT_EQ(receive(length).size(), length);
 }
 
 TEST_F(ChannelTest, endsReadsWhenItEnds) {
