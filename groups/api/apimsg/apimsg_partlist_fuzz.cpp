@@ -1,6 +1,7 @@
-// Lists that arrive as payloads: whatever they claim, their parts and entries lie in the payload.
+// Lists that arrive in payloads and options: whatever they claim, their parts and entries lie in what has arrived.
 #include <cstdlib>
 
+#include "apimsg_messageoption.h"
 #include "apimsg_msgutil.h"
 #include "apimsg_partlist.h"
 #include "qenbb_blobutil.h"
@@ -22,5 +23,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 
     const apimsg::ServiceCodeStatusList services(payload);
     if (size_t(services.end() - services.begin()) > size / 16) std::abort();
+
+    apimsg::AddressStack addresses({reinterpret_cast<const char*>(data), size});
+    size_t addressesLength = 0;
+    for (apimsg::AddressStack::Item item; addresses.pop(&item) == 0;) addressesLength += 4 + item.data.size();
+    if (addressesLength > size) std::abort();
     return 0;
 }

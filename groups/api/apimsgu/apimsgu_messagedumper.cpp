@@ -33,8 +33,15 @@ bool isSecret(const MessageProlog::Option& option) {
            option.type() == OptionType::PROTOCOL_OPTION_API_KEY;
 }
 bool hasSecretPayload(const MessageProlog& prolog) {
-    return prolog.messageType() == MessageType::AUTHORIZATION_REQUEST ||
-           prolog.messageType() == MessageType::AUTHORIZATION_RESPONSE || prolog.serviceCode() == ServiceCode::TOKENS;
+    switch (prolog.messageType()) {
+        case MessageType::AUTHORIZATION_REQUEST:
+        case MessageType::AUTHORIZATION_RESPONSE:
+        case MessageType::AUTHORIZATION_V2_REQUEST:
+        case MessageType::AUTHORIZATION_V2_RESPONSE:
+            return true;
+        default:
+            return prolog.serviceCode() == ServiceCode::TOKENS;
+    }
 }
 
 template <class T>

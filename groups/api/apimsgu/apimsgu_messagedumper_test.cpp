@@ -61,7 +61,8 @@ TEST(MessageHexDumper, showsWhatAMessageMeans) {
 }
 
 TEST(MessageHexDumper, keepsSecrets) {
-    for (const auto& [type, serviceCode] : {std::pair(1227, 0), std::pair(1228, 0), std::pair(1214, 113)}) {
+    for (const auto& [type, serviceCode] :
+         {std::pair(1227, 0), std::pair(1228, 0), std::pair(1244, 0), std::pair(1245, 0), std::pair(1214, 113)}) {
         MessageProlog prolog(type, serviceCode);
         ASSERT_EQ(0, apimsg::ApiKeyOptionUtil::attachApiKeyOption(&prolog, "secretkey"));
         ASSERT_TRUE(prolog.addOption(OptionType::PROTOCOL_ENCRYPTED_AUTH_INFO, "secretauth"));
