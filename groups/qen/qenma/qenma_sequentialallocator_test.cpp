@@ -37,6 +37,46 @@ TEST(SequentialAllocator, findsItsBlocksAgainAfterARewind) {
     EXPECT_EQ(below.numBlocks, 0);
 }
 
+TEST(SequentialAllocator, leavesGapsAsItIsTold) {
+    struct {
+        AlignmentStrategy alignment;
+        ptrdiff_t expectedOffset;  // of a second piece
+    } cases[] = {{AlignmentStrategy::e_MAXIMUM, 16}, {AlignmentStrategy::e_NATURAL, 4}, {AlignmentStrategy::e_BYTE, 1}};
+    for (const auto& c : cases) {
+        SequentialAllocator arena({.alignment = c.alignment});
+        char* const start = static_cast<char*>(arena.allocate(1));
+        EXPECT_EQ(static_cast<char*>(arena.allocate(4)) - start, c.expectedOffset);
+    }
+}
+
+TEST(SequentialAllocator, drawsBlocksOfTheSizesThatItIsTold) {
+    struct {
+        ArenaOptions options;
+        std::vector<size_t> expectedSizes;
+    } cases[] = {
+        {{.firstBlockSize = 64}, {64, 128, 256}},
+        {{.firstBlockSize = 64, .growth = GrowthStrategy::e_CONSTANT}, {64, 64, 64, 64, 64, 64, 64}},
+        {{.firstBlockSize = 64, .maxBlockSize = 100}, {64, 100, 100, 100, 100}},
+    };
+    for (const auto& c : cases) {
+        TestAllocator below;
+        SequentialAllocator arena(c.options, &below);
+        for (int i = 0; i < 14; ++i) (void)arena.allocate(32);
+        EXPECT_EQ(below.sizes, c.expectedSizes);
+    }
+}
+
+TEST(SequentialAllocator, keepsNoBlockAboveTheMaximum) {
+    TestAllocator below;
+    SequentialAllocator arena({.maxBlockSize = 1000}, &below);
+    void* const small = arena.allocate(100);
+    (void)arena.allocate(5000);
+    EXPECT_EQ(below.numBlocks, 2);
+    arena.rewind();
+    EXPECT_EQ(below.numBlocks, 1);
+    EXPECT_EQ(arena.allocate(100), small);
+}
+
 TEST(SequentialAllocator, changesTheLastPieceOnly) {
     SequentialAllocator arena;
     void* const first = arena.allocate(16);
