@@ -70,8 +70,13 @@ std::shared_ptr<ApiConnector> ApicmAdapter::connect(SessionPool::SessionStateCal
 int ApicmAdapter::import(std::unique_ptr<qavso::StreamSocket> socket, const apism::SessionInfo& info,
                          const SessionPool::SessionStateCallback& callback) {
     d_sessionFactory.add(info);
+    const auto onState = [this, info, callback](int state, int handle, qavmt::Session* session, void* userData) {
+        // The pool makes no session of a connection that is lost already.
+        if (state == SessionPool::SESSION_ALLOCATION_FAILED) d_sessionFactory.remove(info);
+        callback(state, handle, session, userData);
+    };
     int handle = 0;
-    if (d_sessionPool->import(&handle, callback, &socket, &d_sessionFactory) == 0) return 0;
+    if (d_sessionPool->import(&handle, onState, &socket, &d_sessionFactory) == 0) return 0;
     ZRK_LOG_TO(d_category, INFO) << "Failed to import connection into session pool";
     d_sessionFactory.remove(info);
     return IMPORT_FAILED;

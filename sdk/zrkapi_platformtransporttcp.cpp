@@ -76,21 +76,22 @@ void PlatformTransportTcp::connect(int attempt, const ServerAddress& address, co
     if (peer.setIpAddress(address.host.c_str()) == 0) {
         if (const int rc = qavso::HostResolver::getAddress(&peer, address.host.c_str())) {
             ZRK_LOG_TO(d_category, ERROR) << "Unable to resolve host '" << address.host << '\'';
-            return onFailed(rc);
+            return onFailed(attempt, rc);
         }
     }
     {
         LockGuard guard(d_mutex);
         if (d_state == STOPPING) {
             guard.unlock();
-            return onFailed(SessionPool::CONNECT_ABORTED);
+            return onFailed(attempt, SessionPool::CONNECT_ABORTED);
         }
     }
     ZRK_LOG_TO(d_category, INFO) << "Connecting to host " << peer;
-    CancelFunction cancel =
-        d_connect([self = shared_from_this()](int state, int handle, qavmt::Session* session,
-                                              void*) { self->onSessionState(state, handle, session); },
-                  address.toString(), peer, timeout);
+    CancelFunction cancel = d_connect(
+        [self = shared_from_this(), attempt](int state, int handle, qavmt::Session* session, void*) {
+            self->onSessionState(attempt, state, handle, session);
+        },
+        address.toString(), peer, timeout);
 
     // By now the attempt may have ended, and another one begun; or somebody may have found nothing to cancel.
     LockGuard guard(d_mutex);
@@ -112,7 +113,7 @@ void PlatformTransportTcp::stop() {
     if (handle != 0) d_sessionPool->closeHandle(handle);
 }
 
-void PlatformTransportTcp::onSessionState(int state, int handle, qavmt::Session* session) {
+void PlatformTransportTcp::onSessionState(int attempt, int state, int handle, qavmt::Session* session) {
     switch (state) {
         case SessionPool::SESSION_UP:
             return onSessionUp(handle, static_cast<ApiInterfaceImpl*>(session));
@@ -122,7 +123,7 @@ void PlatformTransportTcp::onSessionState(int state, int handle, qavmt::Session*
         case SessionPool::SESSION_START_FAILED:
         case SessionPool::CONNECT_FAILED:
         case SessionPool::CONNECT_ABORTED:
-            return onFailed(state);
+            return onFailed(attempt, state);
         case SessionPool::WRITE_CACHE_LOWWAT:
             return sendPending();
         default:
@@ -166,8 +167,10 @@ void PlatformTransportTcp::onSessionDown() {
     eventCallback(TERMINATED, 0);
 }
 
-void PlatformTransportTcp::onFailed(int reason) {
+// The pool tells twice of a connection that has come up without a session.
+void PlatformTransportTcp::onFailed(int attempt, int reason) {
     LockGuard guard(d_mutex);
+    if (attempt != d_numAttempts || d_state == IDLE) return;
     setState(IDLE);
     const CancelFunction cancel = std::exchange(d_cancel, nullptr);
     const EventCallback eventCallback = d_eventCallback;

@@ -55,10 +55,10 @@ private:
     };
 
     void connect(int attempt, const ServerAddress& address, const qors::TimeInterval& timeout);
-    void onSessionState(int state, int handle, qavmt::Session* session);
+    void onSessionState(int attempt, int state, int handle, qavmt::Session* session);
     void onSessionUp(int handle, ApiInterfaceImpl* session);
     void onSessionDown();
-    void onFailed(int reason);
+    void onFailed(int attempt, int reason);
     void onMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload);
 
     SendResult send(const apimsg::MessageProlog& header, const qenbb::Blob& payload) REQUIRES_SHARED(d_sessionLock);

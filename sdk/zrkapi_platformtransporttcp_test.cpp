@@ -14,6 +14,7 @@ using namespace Tarnwell;
 using apimsg::MessageProlog;
 using apimsg::MessageType;
 using qenbb::Blob;
+using testing::MatchesRegex;
 
 namespace {
 
@@ -52,6 +53,12 @@ public:
         while (d_text.size() < expected.size()) d_changed.wait(d_mutex);
         return std::exchange(d_text, "");
     }
+    std::string takeUntilEnd() {
+        qormt::LockGuard guard(d_mutex);
+        const auto has = [&](const char* event) REQUIRES(d_mutex) { return d_text.find(event) != std::string::npos; };
+        while (!has("FAILED") && !has("TERMINATED")) d_changed.wait(d_mutex);
+        return std::exchange(d_text, "");
+    }
 
 private:
     qormt::Mutex d_mutex;
@@ -61,9 +68,10 @@ private:
 #define EXPECT_LOG(log, text) EXPECT_EQ((log).take(text), text)
 
 struct Client {
-    explicit Client(const ServerAddress& address) {
+    explicit Client(const ServerAddress& address, const KeepAliveSettings& keepAlive = {}) {
         EXPECT_EQ(d_timerScheduler->start(), 0);
         PlatformProxyConfig config;
+        config.keepAlive = keepAlive;
         config.serverAddresses = {address};
         config.features = "FUNCTION: CONSUME\r\n";
         config.blobBufferFactory = std::make_shared<qenbb::PooledBlobBufferFactory>(1000);
@@ -179,30 +187,57 @@ TEST(PlatformTransportTcp, carriesRequestsOnOneConnectionAfterTheOther) {
     }
 }
 
+// Whatever the server does, and also when the attempt is stopped at once.
 TEST(PlatformTransportTcp, endsEveryAttemptOnce) {
-    const auto listener = qavso::InetStreamSocketFactory().allocate();  // accepts by itself, and says nothing
-    qavso::IPv4Address silent;
-    ASSERT_EQ(listener->bind({"127.0.0.1", 0}), 0);
-    ASSERT_EQ(listener->listen(100), 0);
-    listener->localAddress(&silent);
+    const int descriptorsBefore = apism::numDescriptors();
+    {
+        const apism::Backlog silent(1000), full(0);
+        const auto first = qavso::InetStreamSocketFactory().allocate();
+        ASSERT_EQ(first->connect(full.address()), 0);
 
-    const struct {
-        ServerAddress server;
-        bool isStopped;
-        const char* events;
-    } cases[] = {
-        {{"127.0.0.1", 1}, false, "FAILED 9 "},
-        {{"127.0.0.1", static_cast<unsigned short>(silent.port())}, false, "FAILED 3 "},
-        {{"127.0.0.1", static_cast<unsigned short>(silent.port())}, true, "FAILED 10 "},
-    };
-    for (const auto& c : cases) {
-        Client client(c.server);
-        client.connect(1);
-        if (c.isStopped) client.d_proxy->stop(false);
-        EXPECT_LOG(client.d_log, c.events);
-        client.d_proxy->stop(false);
-        EXPECT_LOG(client.d_log, "");
+        const Negotiator::Settings toTheDecision = Server::settings("ALIVE_REQUEST_SUPPORTED:1\r\n");
+        Negotiator::Settings toTheGrant = toTheDecision, toTheGreeting = toTheDecision;
+        toTheGrant.sendsAlive = false;
+        toTheGreeting.onlyListens = true;
+        apism::SilentFactory greets(toTheGreeting), grants(toTheGrant), decides(toTheDecision);
+        const apism::TestServer greeting(&greets), granting(&grants), deciding(&decides);
+        const Server resetting(nullptr);
+
+        constexpr const char* LOST = "CONNECTED 0 TERMINATED 0 ";
+        const struct {
+            int port;
+            std::string events, eventsWithoutAdapter;
+        } cases[] = {
+            {1, "FAILED 9 ", "FAILED 9 "},
+            {full.address().port(), "FAILED 9 ", "FAILED 9 "},
+            {silent.address().port(), "FAILED 3 ", "FAILED 3 "},
+            {greeting.address().port(), "FAILED 3 ", "FAILED 3 "},
+            {granting.address().port(), "FAILED 3 ", LOST},  // nobody waits for the decision on TLS
+            {deciding.address().port(), LOST, LOST},
+            {resetting.address().port, "FAILED 3 |CONNECTED 0 TERMINATED 0 ", "FAILED 3 |CONNECTED 0 TERMINATED 0 "},
+        };
+        for (const char* variable : {"", "0"}) {
+            const Road road(variable);
+            const auto eventsOf = [&](const auto& c) { return *variable ? c.eventsWithoutAdapter : c.events; };
+            std::deque<Client> clients, stopped;
+            for (const auto& c : cases) {
+                const ServerAddress address{"127.0.0.1", static_cast<unsigned short>(c.port)};
+                clients
+                    .emplace_back(address, KeepAliveSettings{.inactivityIntervalMS = 20, .aliveResponseTimeoutMS = 20})
+                    .connect(eventsOf(c).starts_with("FAILED") ? 1 : 1'000);
+                stopped.emplace_back(address).connect(1'000);
+            }
+            for (size_t i = 0; i < clients.size(); ++i) {
+                SCOPED_TRACE(std::string(variable) + " case " + std::to_string(i));
+                stopped[i].d_proxy->stop(false);
+                EXPECT_THAT(stopped[i].d_log.takeUntilEnd(), MatchesRegex("FAILED [0-9]+ |CONNECTED 0 TERMINATED 0 "));
+                EXPECT_THAT(clients[i].d_log.takeUntilEnd(), MatchesRegex(eventsOf(cases[i])));
+                clients[i].d_proxy->stop(false);
+                for (Client* client : {&clients[i], &stopped[i]}) EXPECT_LOG(client->d_log, "");
+            }
+        }
     }
+    EXPECT_EQ(apism::numDescriptors(), descriptorsBefore);
 }
 
 TEST(PlatformTransportTcp, doesNotStartWithTlsOptionsThatCantBeUsed) {

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <future>
 
 #include "apicm_nosslnegotiator.h"
@@ -44,22 +43,6 @@ private:
     const ApiConnector::Settings d_settings{{&d_eventManager, &d_buffers}, &d_noSsl};
 };
 
-int numDescriptors() {
-    const std::filesystem::directory_iterator descriptors("/proc/self/fd");
-    return int(std::distance(begin(descriptors), end(descriptors)));
-}
-
-// Accepts connections by itself, and never says anything.
-struct SilentServer {
-    SilentServer() {
-        EXPECT_EQ(listener->bind({"127.0.0.1", 0}), 0);
-        EXPECT_EQ(listener->listen(1000), 0);
-        listener->localAddress(&address);
-    }
-    const std::unique_ptr<qavso::StreamSocket> listener = qavso::InetStreamSocketFactory().allocate();
-    qavso::IPv4Address address;
-};
-
 TEST(ApiConnector, givesTheSocketOfANegotiatedConnection) {
     apism::HandlerFactory sessions([](auto&&...) {});
     apism::KavmuxSessionNegotiator::Settings settings;
@@ -74,14 +57,14 @@ TEST(ApiConnector, givesTheSocketOfANegotiatedConnection) {
 
 TEST(ApiConnector, endsOnceAndLeavesNothingOpen) {
     Attempts attempts;
-    const SilentServer server;
-    const int port = server.address.port(), descriptorsBefore = numDescriptors();
+    const apism::Backlog server(1000);
+    const int port = server.address().port(), descriptorsBefore = apism::numDescriptors();
     for (int i = 0; i < 20; ++i) {
         EXPECT_EQ(attempts.connect(1).result, ApiConnector::TCP_FAILED);
         EXPECT_EQ(attempts.connect(port, 0).result, ApiConnector::TIMED_OUT);
         EXPECT_EQ(attempts.connect(port, 30, true).result, ApiConnector::CANCELLED);
     }
-    EXPECT_NEAR(numDescriptors(), descriptorsBefore, 1);  // the last one may be just closing
+    EXPECT_NEAR(apism::numDescriptors(), descriptorsBefore, 1);  // the last one may be just closing
 }
 
 }  // namespace
