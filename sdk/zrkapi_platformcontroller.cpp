@@ -201,6 +201,7 @@ void PlatformController::restartPlatform(Platform& platform) {
     {
         LockGuard guard(d_mutex);
         platform.state = Platform::IDLE;
+        d_endCode = ZRKAPI_ERROR_SERVICE_NOT_FOUND;  // for a session that is just refusing to start
         if (!d_settings.autoRestart) {
             ++platform.numFailures;
             return;

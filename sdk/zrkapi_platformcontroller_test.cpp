@@ -72,7 +72,7 @@ public:
                 log(status == 0 ? "started" : "not started: " + std::to_string(status), context.platformId());
                 d_isStarted = status == 0;
                 moment();
-                return 0;
+                return status == 0 && d_onStarted ? d_onStarted() : 0;
             });
         moment();
         return resume(seconds);
@@ -94,6 +94,7 @@ public:
     }
 
     PlatformController::StatusCallback d_onStatus;
+    std::function<int()> d_onStarted;  // returns what the session answers
 
     int numMoments() const { return d_numMoments; }
     int startResult() const { return d_startResult; }
@@ -249,6 +250,17 @@ TEST(PlatformController, endsOnceWheneverItIsStopped) {
             EXPECT_FALSE(simulation.isAnythingPending());
         }
     }
+}
+
+TEST(PlatformController, tellsTheReasonWhenTheConnectionIsLostWhileTheSessionStarts) {
+    Simulation simulation({"C"}, false, 1);
+    simulation.d_onStarted = [&] {
+        simulation.transport(0).report(PlatformTransport::TERMINATED);
+        return -1;
+    };
+    simulation.run();
+    EXPECT_EQ(simulation.resume(),
+              "0 up 0, 0 started 0, 0 down 0, 0 end, 0 not started: " + std::to_string(ZRKAPI_ERROR_SERVICE_NOT_FOUND));
 }
 
 TEST(PlatformController, makesTheOldestConnectionThePrimaryOne) {
