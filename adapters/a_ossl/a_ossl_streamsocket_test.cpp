@@ -2,6 +2,7 @@
 
 #include <netinet/tcp.h>
 
+#include <cstdio>
 #include <future>
 #include <numeric>
 #include <thread>
@@ -138,7 +139,14 @@ TEST_F(StreamSockets, showTheCertificateOfThePeer) {
     connect();
     EXPECT_NE(d_client->cipherDescription().find("Mac="), std::string::npos);
     EXPECT_EQ(d_client->peerCertificate(), d_certificates.contents("server.pem"));
-    EXPECT_EQ(d_client->peerCertificateSerialNumber().size(), 20u);
+    d_certificates.run("x509 -in server.pem -noout -serial >serial");
+    std::string serial = "serial=";
+    for (const unsigned char byte : d_client->peerCertificateSerialNumber()) {
+        char digits[3];
+        std::snprintf(digits, sizeof digits, "%02X", byte);
+        serial += digits;
+    }
+    EXPECT_EQ(d_certificates.contents("serial"), serial + '\n');
     EXPECT_EQ(d_client->checkPeerHostName("SERVER.example.com"), 0);
     EXPECT_EQ(d_client->checkPeerHostName(".example.com"), -1);
     EXPECT_EQ(d_client->checkPeerHostName("server"), -1);
