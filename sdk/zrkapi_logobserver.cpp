@@ -1,7 +1,10 @@
 #include "zrkapi_logobserver.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <cstdlib>
+#include <new>
 #include <utility>
 
 #include "qens_filesystemutil.h"
@@ -93,7 +96,10 @@ void LogObserver::setFileObserver(qutl::FileObserver* observer, int threshold) {
 void LogObserver::setCallback(zrkapi_LogCallback function, int threshold) {
     const qormt::LockGuard guard(d_mutex);
     if (d_isClosed) return;
-    if (!d_callback) std::atexit([] { instance()->close(); });
+    if (!d_callback) {
+        std::atexit([] { instance()->close(); });
+        pthread_atfork(nullptr, nullptr, [] { instance()->forgetThreads(); });
+    }
     if (qutl::FileObserver* const observer = d_fileObserver) observer->setStdoutThreshold(Severity::OFF);
     replaceCallback(function, threshold);
 }
@@ -102,6 +108,15 @@ void LogObserver::close() {
     const qormt::LockGuard guard(d_mutex);
     d_isClosed = true;
     replaceCallback(nullptr, Severity::OFF);
+}
+
+// Nobody would unlock the mutex for those who held it, nor end the calls that they were in. The child's end must not
+// wait for them.
+void LogObserver::forgetThreads() {
+    ::new (&d_mutex) qormt::Mutex;
+    ::new (&d_callbackEnded) qormt::Condition;
+    const qormt::LockGuard guard(d_mutex);
+    if (d_callback) d_callback = std::make_shared<Callback>(Callback{d_callback->function, d_callback->threshold});
 }
 
 void LogObserver::replaceCallback(zrkapi_LogCallback function, int threshold) {

@@ -38,7 +38,8 @@ private:
         int numRunning = 0;
     };
 
-    void close();  // at the end of the process, when the application's objects go
+    void close();          // at the end of the process, when the application's objects go
+    void forgetThreads();  // in a new child process, which has only the thread that made it
     void replaceCallback(zrkapi_LogCallback function, int threshold) REQUIRES(d_mutex);
     void updateLevels() REQUIRES(d_mutex);
 

@@ -233,3 +233,25 @@ TEST(LogCallback, isNeverCalledAfterItsTime) {
         }
     });
 }
+
+// Its threads are gone, and with them the ends of the calls that they were in.
+TEST(LogCallback, doesNotKeepAChildProcessFromEnding) {
+    run({}, [] {
+        zrkapi_Logging_registerCallback([](auto...) { std::this_thread::yield(); }, ZRKAPI_LOGGING_TRACE);
+        for (int i = 0; i < 8; ++i) {
+            std::thread([] {
+                for (;;) zrkapi_Logging_logTestMessage(ZRKAPI_LOGGING_FATAL);
+            }).detach();
+        }
+        for (int i = 0; i < 5; ++i) {
+            const pid_t child = fork();
+            if (child == 0) {
+                alarm(10);
+                std::exit(0);
+            }
+            int status = -1;
+            waitpid(child, &status, 0);
+            if (status != 0) std::abort();
+        }
+    });
+}
