@@ -322,7 +322,11 @@ int StreamSocket::writev(const qavso::ConstBuffer* buffers, int count) {
             data = record;
             size += IoVecUtil::gather(record + size, RECORD_SIZE - size, buffers + index + 1, count - index - 1);
         }
-        const int result = run("write", [=](SSL* ssl) { return SSL_write(ssl, data, static_cast<int>(size)); });
+        const int result = run("write", [=, this](SSL* ssl) {
+            const int length = SSL_write(ssl, data, static_cast<int>(size));
+            d_writesAfterReading = length <= 0 && SSL_want_read(ssl);
+            return length;
+        });
         if (result < 0 && numWritten > 0) break;  // it comes again next time
         if (result < 0) return result == SocketStatus::END_OF_FILE ? SocketStatus::CONNECTION_DEAD : result;
         numWritten += result;

@@ -63,6 +63,7 @@ public:
     int write(const void* data, size_t length) override;
     int writev(const qavso::ConstBuffer* buffers, int count) override;
     bool hasOwnBuffer() const override { return true; }
+    bool writesAfterReading() const override { return d_writesAfterReading; }  // when the peer negotiates anew
 
     int setBlockingMode(int mode) override;
     int shutdown(int direction) override;
@@ -99,6 +100,7 @@ private:
     std::unique_ptr<qavso::StreamSocket> d_transport;  // non-blocking
     const Role d_role;
     std::atomic<bool> d_isBlocking{false};
+    std::atomic<bool> d_writesAfterReading{false};
 
     mutable qormt::Mutex d_mutex;  // held for each call of OpenSSL, and never while waiting
     const Connection d_connection GUARDED_BY(d_mutex);

@@ -7,6 +7,7 @@
 #include <numeric>
 #include <thread>
 
+#include "a_ossl_openssl.h"
 #include "a_ossl_testconnection.h"
 #include "qavmt_channelpool.h"
 #include "qavmt_channelpoolchannel.h"
@@ -219,6 +220,45 @@ TEST_F(StreamSockets, listenAndConnect) {
     writeAll(client.get(), "hello");
     EXPECT_EQ(readAll(client.get(), 5), "hello");
     server.join();
+}
+
+// Until the server has answered, writing waits for its bytes: the thread of a channel pool mustn't spin meanwhile.
+TEST_F(StreamSockets, writeAgainWhenTheServerHasNegotiatedAnew) {
+    const std::unique_ptr<SSL_CTX, Deleter<SSL_CTX_free>> context(SSL_CTX_new(TLS_server_method()));
+    SSL_CTX_set_max_proto_version(context.get(), TLS1_2_VERSION);
+    SSL_CTX_use_certificate_file(context.get(), d_certificates.path("server.pem").c_str(), SSL_FILETYPE_PEM);
+    SSL_CTX_use_PrivateKey_file(context.get(), d_certificates.path("server.key").c_str(), SSL_FILETYPE_PEM);
+    const std::unique_ptr<SSL, Deleter<SSL_free>> server(SSL_new(context.get()));
+    SSL_set_fd(server.get(), d_connection.server->handle());
+    auto accepted = std::async(std::launch::async, [&] { return SSL_accept(server.get()); });
+    std::unique_ptr<qavso::StreamSocket> socket = d_clients.allocate(std::move(d_connection.client), Role::CLIENT);
+    ASSERT_EQ(static_cast<StreamSocket&>(*socket).handshake(LONG_ENOUGH), 0);
+    ASSERT_EQ(accepted.get(), 1);
+
+    SSL_renegotiate(server.get());
+    ASSERT_EQ(SSL_do_handshake(server.get()), 1);  // only asks for it
+    char byte;
+    ASSERT_EQ(socket->waitForIO(IoWaitType::READ, qors::SystemTime::nowRealtimeClock() + qors::TimeInterval(50ms)),
+              SocketStatus::TIMED_OUT);
+    EXPECT_EQ(socket->write("x", 1), SocketStatus::WOULD_BLOCK);
+    EXPECT_TRUE(socket->writesAfterReading());
+
+    qenbb::PooledBlobBufferFactory buffers(4032);
+    qavmt::ChannelPoolConfiguration configuration;
+    configuration.collectTimeMetrics = false;
+    std::promise<std::shared_ptr<qavmt::Channel>> channel;
+    qavmt::ChannelPool pool(
+        configuration, &buffers,
+        [&](qavmt::Channel& raw, int event) {
+            if (event == qavmt::ChannelEvent::AUTO_READ_ENABLED) channel.set_value(raw.shared_from_this());
+        },
+        [](qavmt::Channel&, qenbb::Blob*) {}, [](int, int, int, bool) {});
+    ASSERT_EQ(pool.start(), 0);
+    ASSERT_EQ(pool.import(&socket, 1, true), 0);
+    EXPECT_EQ(channel.get_future().get()->write(qenbb::BlobUtil::copyOf("x")), 0);
+    EXPECT_EQ(SSL_read(server.get(), &byte, 1), 1);
+    EXPECT_EQ(byte, 'x');
+    pool.stop();
 }
 
 // Four threads write to a peer that sends as much at the same time; the messages have to arrive whole.

@@ -108,6 +108,7 @@ void Channel::stopReading() {
     d_manager->deregisterSocketEvent(d_socket->handle(), SocketEventType::READ);
     removeReadTimer();
     d_isReadEnabled = false;
+    if (std::exchange(d_writesAfterReading, false)) waitForWriting();
     postEvent(ChannelEvent::AUTO_READ_DISABLED);  // after the callback that may run now
 }
 
@@ -118,7 +119,10 @@ void Channel::readPass() {
         const int capacity = static_cast<int>(qavso::IoVecUtil::length(d_readVector.data(), numBuffers));
         const int length = d_socket->readv(d_readVector.data(), numBuffers);
         if (length == SocketStatus::INTERRUPTED) continue;
-        if (length == SocketStatus::WOULD_BLOCK) return setReadTimer();
+        if (length == SocketStatus::WOULD_BLOCK) {
+            if (std::exchange(d_writesAfterReading, false)) writePass();
+            return setReadTimer();
+        }
         if (length < 0) {
             shutdown(RECEIVE);
             return;
@@ -274,6 +278,8 @@ void Channel::finishWriting() {
 }
 
 void Channel::waitForWriting() {
+    d_writesAfterReading = d_isReadEnabled && d_socket->writesAfterReading();
+    if (d_writesAfterReading) return stopWaitingForWriting();  // there is room: it would be ready all the time
     if (d_isWriteRegistered) return;
     const auto handler = [self = shared_from_this()] { self->writePass(); };
     d_isWriteRegistered = d_manager->registerSocketEvent(d_socket->handle(), SocketEventType::WRITE, handler) == 0;

@@ -163,6 +163,7 @@ private:
     bool d_isReadEnabled = false;
     bool d_isReadPassPosted = false;
     bool d_isWriteRegistered = false;
+    bool d_writesAfterReading = false;  // the read pass goes on with the write pass
     bool d_isDown = false;
     qenbb::Blob d_data;  // received, followed by free buffers
     int d_numReadBuffers = 1;

@@ -29,6 +29,8 @@ public:
 
     // Whether bytes may wait inside the socket, so that the descriptor doesn't tell when there is something to read.
     virtual bool hasOwnBuffer() const { return false; }
+    // Whether the write that would block waits for bytes of the peer, and not for room.
+    virtual bool writesAfterReading() const { return false; }
 
     virtual int setBlockingMode(int mode) = 0;
     virtual int shutdown(int direction) = 0;
