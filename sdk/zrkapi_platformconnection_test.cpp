@@ -216,7 +216,10 @@ TEST(PlatformConnection, tellsOfAWaitingRequestThatTheTransportRefuses) {
     const int id = connection.send("A");
     connection.send("B");
     connection.d_transport->sendResult = ZRKAPI_ERROR_IO_ERROR;
+    qormt::Latch isAnswered(1);  // until then the dispatcher's thread is busy
+    ASSERT_EQ(connection.d_dispatcher->enqueueJob([&] { isAnswered.wait(); }), 0);
     connection.answer(id);
+    isAnswered.arrive();
     connection.d_dispatcher = nullptr;  // when its jobs have run
     EXPECT_THAT(connection.takeLog(), ElementsAre("A FINAL_RESPONSE", "B IO_ERROR"));
     connection.d_transport->report(PlatformTransport::TERMINATED);
