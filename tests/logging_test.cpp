@@ -236,6 +236,9 @@ TEST(LogCallback, isNeverCalledAfterItsTime) {
 
 // Its threads are gone, and with them the ends of the calls that they were in.
 TEST(LogCallback, doesNotKeepAChildProcessFromEnding) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer itself waits for the threads that are gone.";
+#endif
     run({}, [] {
         zrkapi_Logging_registerCallback([](auto...) { std::this_thread::yield(); }, ZRKAPI_LOGGING_TRACE);
         for (int i = 0; i < 8; ++i) {
