@@ -23,7 +23,7 @@ public:
 private:
     std::unique_ptr<a_ossl::SslStreamSocketFactory> d_socketFactory;  // none without options
     std::unique_ptr<apicm::SslNegotiatorFactory> d_negotiatorFactory;
-    qutl::CategoryHolder d_category;
+    qutl::ObjectCategory d_category;
 };
 
 }  // namespace Tarnwell

@@ -30,7 +30,7 @@ private:
                const qavmt::SessionPool::SessionStateCallback& callback);
     int stateOf(int result) const;  // the session's state after a failed attempt
 
-    qutl::CategoryHolder d_category;
+    qutl::ObjectCategory d_category;
     const std::string d_features;
     const std::shared_ptr<qenbb::BlobBufferFactory> d_blobBufferFactory;
     qavmt::SessionPool* const d_sessionPool;

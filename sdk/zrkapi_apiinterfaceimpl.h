@@ -46,7 +46,7 @@ public:
 private:
     int readReceiveInterval(const std::string& sendInterval) const;
 
-    qutl::CategoryHolder d_category;
+    qutl::ObjectCategory d_category;
     qenmt::TimerEventScheduler* const d_scheduler;
     const KeepAliveSettings d_settings;
 };

@@ -103,11 +103,11 @@ void LoggingUtil::initialize() {
     }
 }
 
-void LoggingUtil::initInstanceCategory(qutl::CategoryHolder* holder, std::string_view component, int instanceId) {
+void LoggingUtil::initInstanceCategory(qutl::ObjectCategory* holder, std::string_view component, int instanceId) {
     initCategoryHolder(holder, std::string(component) + ".{" + std::to_string(instanceId) + '}');
 }
 
-void LoggingUtil::initCategoryHolder(qutl::CategoryHolder* holder, const std::string& name) {
+void LoggingUtil::initCategoryHolder(qutl::ObjectCategory* holder, const std::string& name) {
     // Not linked to the category, which would outlive it. Without a manager it stays as any other holder.
     qutl::LoggerManager* const manager = qutl::LoggerManager::singleton();
     if (!manager) return;

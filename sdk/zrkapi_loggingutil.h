@@ -15,8 +15,8 @@ struct LoggingUtil {
 
     // Gives an object a category of its own, such as zrkapi.session.requestmanager.{2}. The threshold stays as it is at
     // this moment.
-    static void initInstanceCategory(qutl::CategoryHolder* holder, std::string_view component, int instanceId);
-    static void initCategoryHolder(qutl::CategoryHolder* holder, const std::string& name);
+    static void initInstanceCategory(qutl::ObjectCategory* holder, std::string_view component, int instanceId);
+    static void initCategoryHolder(qutl::ObjectCategory* holder, const std::string& name);
 
     // The default for variables that are empty or not set. Programs that run with other rights than their caller's see
     // none: the caller could make them write any file.

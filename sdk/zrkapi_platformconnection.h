@@ -93,7 +93,7 @@ private:
     EventDispatcherImpl* const d_dispatcher;
     const PlatformProxy::MessageHandler d_messageHandler;
     const std::string d_description;
-    qutl::CategoryHolder d_category;
+    qutl::ObjectCategory d_category;
 
     // Held while the transport starts, stops and sends, so that what one connection sends never goes out on the next.
     mutable qormt::Mutex d_mutex;

@@ -148,7 +148,7 @@ private:
     const Ref<EventDispatcherImpl> d_dispatcher;
     const std::shared_ptr<PointOfPresenceIdList> d_pointOfPresenceIdList;
     const std::shared_ptr<PointOfPresenceIdMap> d_pointOfPresenceIdMap;
-    qutl::CategoryHolder d_category;
+    qutl::ObjectCategory d_category;
     StatusCallback d_statusCallback;  // set by start(), before there is anything to tell
 
     // Taken before the other mutex, since the strategy's callback needs that one.

@@ -54,7 +54,7 @@ private:
     const int d_sessionId;
     const int d_maxPendingRequests;
     const MessageHandler d_messageHandler;
-    qutl::CategoryHolder d_category;
+    qutl::ObjectCategory d_category;
     const Ref<EventDispatcherImpl> d_dispatcher;
     const std::unique_ptr<PlatformTransportManager> d_transportManager;
 

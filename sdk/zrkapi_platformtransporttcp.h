@@ -70,7 +70,7 @@ private:
     qavmt::SessionPool* const d_sessionPool;
     EventDispatcherImpl* const d_dispatcher;
     const std::string d_name;  // in log lines
-    qutl::CategoryHolder d_category;
+    qutl::ObjectCategory d_category;
 
     // Held while somebody sends, so that the session stays meanwhile. Taken before the other mutex.
     mutable qormt::ReaderWriterMutex d_sessionLock;

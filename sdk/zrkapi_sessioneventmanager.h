@@ -78,7 +78,7 @@ private:
     const uint64_t d_hiMark, d_loMark;
     const Messages d_messages;
     const Handler d_handler;
-    qutl::CategoryHolder d_category;
+    qutl::ObjectCategory d_category;
     Ref<EventDispatcherImpl> d_ownDispatcher;
     Ref<EventDispatcherImpl> d_dispatcher;  // null without a handler
 

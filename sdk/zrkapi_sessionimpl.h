@@ -69,7 +69,7 @@ private:
 
     const SessionParametersImpl d_options;
     const int d_id;
-    qutl::CategoryHolder d_category;
+    qutl::ObjectCategory d_category;
 
     qormt::Mutex d_mutex;
     qormt::Condition d_changed{qors::SystemClockType::e_MONOTONIC};

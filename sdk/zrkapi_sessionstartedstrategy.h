@@ -80,7 +80,7 @@ private:
     std::vector<PlatformStatus> d_platforms;  // by platform id
     std::function<void()> d_sessionStartedCallback;
     int d_numStartAttempts;
-    qutl::CategoryHolder d_category;
+    qutl::ObjectCategory d_category;
 };
 
 }  // namespace Tarnwell

@@ -33,7 +33,7 @@ public:
 
 private:
     const FindService d_findService;
-    qutl::CategoryHolder d_category;
+    qutl::ObjectCategory d_category;
     mutable qormt::Mutex d_mutex;
     std::unordered_map<int64_t, Ref<TopicImpl>> d_topics GUARDED_BY(d_mutex);
     std::unordered_map<std::string_view, TopicImpl*> d_topicsByKey GUARDED_BY(d_mutex);  // the keys lie in the topics

@@ -220,7 +220,7 @@ TEST_P(Sessions, leaveNothingBehind) {
     run(1000);
     EXPECT_LE(numEntries("/proc/self/fd"), numDescriptors + 5);  // those of the last session may be going just now
     EXPECT_LE(numEntries("/proc/self/task"), numThreads + 5);
-    EXPECT_LT(mallinfo2().uordblks, numBytes + 1000 * 2'500);  // the log keeps the categories of each, 2 KB
+    EXPECT_LT(mallinfo2().uordblks, numBytes + 100'000);
 }
 
 TEST(Session, showsItsCertificateToServersThatWantTls) {

@@ -55,18 +55,24 @@ CategoryManager::~CategoryManager() {
 Category& CategoryManager::setCategory(std::string_view name, CategoryHolder* holder) {
     const std::string filteredName = filter(name);
     qormt::LockGuard guard(d_mutex);
-    Category* category = find(filteredName);
+    Category* category = use(filteredName);
     if (!category && d_configuration.defaultThresholdCallback) {
         guard.unlock();
         const ThresholdLevels levels = d_configuration.defaultThresholdCallback(filteredName);
         guard.lock();
-        category = find(filteredName);
+        category = use(filteredName);
         if (!category) category = add(filteredName, levels);
     }
     if (!category) category = add(filteredName, d_defaultLevels);
-    if (!category) category = find("");
+    if (!category) category = use("");
     if (holder) category->link(holder);
     return *category;
+}
+
+void CategoryManager::releaseCategory(const Category& category) {
+    const qormt::LockGuard guard(d_mutex);
+    const auto found = d_categories.find(category.name());
+    if (--found->second->d_numUsers == 0) d_categories.erase(found);
 }
 
 Category* CategoryManager::lookupCategory(std::string_view name) const {
@@ -163,6 +169,12 @@ std::string CategoryManager::filter(std::string_view name) const {
 Category* CategoryManager::find(std::string_view name) const {
     const auto found = d_categories.find(name);
     return found == d_categories.end() ? nullptr : found->second.get();
+}
+
+Category* CategoryManager::use(std::string_view name) {
+    Category* const category = find(name);
+    if (category) ++category->d_numUsers;
+    return category;
 }
 
 Category* CategoryManager::add(std::string_view name, const ThresholdLevels& levels) {

@@ -15,7 +15,8 @@ namespace Tarnwell::qutl {
 
 class CategoryManager;
 
-// Lives as long as its manager. Only the manager changes it, with its mutex held; anybody may read it.
+// Lives as long as its manager, or until all who asked for it have given it back. Only the manager changes it, with its
+// mutex held; anybody may read it.
 class Category {
 public:
     Category(const CategoryManager& manager, std::string_view name, const ThresholdLevels& levels)
@@ -43,6 +44,7 @@ private:
     std::atomic<uint32_t> d_relevantRules{0};
     std::atomic<int> d_ruleThreshold{0};
     CategoryHolder* d_holders = nullptr;
+    int64_t d_numUsers = 1;  // who asked for it; most never give it back
 };
 
 // Everything that changes levels, or depends on them not changing, happens under one mutex. So no category and no
@@ -56,6 +58,8 @@ public:
     // The category of this name, made with the default levels where it doesn't exist. A holder that has no category yet
     // is linked to it.
     Category& setCategory(std::string_view name, CategoryHolder* holder = nullptr);
+    // Once for a call of setCategory(). The category goes with its last user.
+    void releaseCategory(const Category& category);
 
     Category* lookupCategory(std::string_view name) const;
     // Null if the name exists already, or there are as many categories as there may be.
@@ -88,6 +92,7 @@ public:
 private:
     std::string filter(std::string_view name) const;
     Category* find(std::string_view name) const REQUIRES(d_mutex);
+    Category* use(std::string_view name) REQUIRES(d_mutex);  // as find(), for a new user
     Category* add(std::string_view name, const ThresholdLevels& levels) REQUIRES(d_mutex);
     int setLevels(std::string_view prefix, const ThresholdLevels& levels) REQUIRES(d_mutex);
     void setRules(const RuleSet& rules) REQUIRES(d_mutex);

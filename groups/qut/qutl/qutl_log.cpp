@@ -20,6 +20,11 @@ void writeToStandardError(const Record& record) {
 
 }  // namespace
 
+ObjectCategory::~ObjectCategory() {
+    LoggerManager* const manager = LoggerManager::singleton();
+    if (manager && category) manager->categories().releaseCategory(*category);
+}
+
 const Category* Log::setCategory(CategoryHolder* holder, const char* categoryName) {
     LoggerManager* const manager = LoggerManager::singleton();
     return manager ? &manager->categories().setCategory(categoryName, holder) : nullptr;

@@ -30,6 +30,12 @@ struct CategoryHolder {
     CategoryHolder* next{nullptr};  // owned by the category
 };
 
+// Of an object with a category of its own, which goes with the last such object.
+struct ObjectCategory : CategoryHolder {
+    ObjectCategory() = default;
+    ~ObjectCategory();
+};
+
 struct Log {
     // The category of this name, made where it doesn't exist; null while there is no manager.
     static const Category* setCategory(CategoryHolder* holder, const char* categoryName);

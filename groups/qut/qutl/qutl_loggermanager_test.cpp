@@ -123,6 +123,21 @@ TEST(CategoryManager, givesTheDefaultCategoryAtItsLimit) {
     EXPECT_EQ(categories.setCategory("b").name(), "b");
 }
 
+TEST_F(LoggerManagerTest, forgetsTheCategoriesOfObjectsWithTheLastOfThem) {
+    CategoryManager& categories = manager.categories();
+    const int numBefore = categories.numCategories();
+    {
+        ObjectCategory first;
+        first.category = &categories.setCategory("test.object");
+        {
+            ObjectCategory second;
+            second.category = &categories.setCategory("test.object");
+        }
+        EXPECT_EQ(categories.lookupCategory("test.object"), first.category);
+    }
+    EXPECT_EQ(categories.numCategories(), numBefore);
+}
+
 TEST(CategoryManager, losesNoChangeOfLevels) {
     constexpr int numThreads = 8, numNames = 10'000 / numThreads;
     std::vector<CategoryHolder> holders(numThreads * numNames);
