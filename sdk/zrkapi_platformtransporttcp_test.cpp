@@ -258,7 +258,7 @@ TEST(PlatformTransportTcp, keepsTheOrderOfEveryThreadWhenTheServerIsSlow) {
         isDone.arrive();
     });
     Sender sender(server.address());
-    const Blob payload = qenbb::BlobUtil::copyOf(std::string(1000, 'x'));
+    const Blob payload = qenbb::BlobUtil::copyOf(std::string(3000, 'x'));  // in all, more than the system buffers
     std::vector<std::thread> threads;
     for (int i = 0; i < NUM_THREADS; ++i) {
         threads.emplace_back([&, i] {
