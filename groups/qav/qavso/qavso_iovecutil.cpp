@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "qenbb_blobutil.h"
+
 namespace Tarnwell::qavso {
 
 void IoVecUtil::pivot(int* index, size_t* offset, const ConstBuffer* buffers, int count, size_t byteOffset) {
@@ -33,6 +35,32 @@ size_t IoVecUtil::scatter(const MutableBuffer* buffers, int count, const void* s
         copied += part;
     }
     return copied;
+}
+
+void IoVecUtil::appendToBlob(qenbb::Blob* blob, const ConstBuffer* buffers, int count, size_t byteOffset) {
+    int index = 0;
+    size_t offset = 0;
+    for (pivot(&index, &offset, buffers, count, byteOffset); index < count; ++index, offset = 0) {
+        qenbb::BlobUtil::append(blob, static_cast<const char*>(buffers[index].data) + offset, 0,
+                                static_cast<int>(buffers[index].length - offset));
+    }
+}
+
+qenbb::Blob IoVecUtil::blob(const ConstBuffer* buffers, int count, size_t byteOffset,
+                            qenbb::BlobBufferFactory* factory) {
+    qenbb::Blob result(factory);
+    appendToBlob(&result, buffers, count, byteOffset);
+    return result;
+}
+
+int IoVecUtil::loadFromBlob(std::span<ConstBuffer> buffers, const qenbb::Blob& blob) {
+    size_t count = 0;
+    for (int index = 0, numLeft = blob.length(); numLeft > 0 && count < buffers.size(); ++index) {
+        const int length = std::min(blob.buffer(index).size(), numLeft);
+        if (length > 0) buffers[count++] = {blob.buffer(index).data(), static_cast<size_t>(length)};
+        numLeft -= length;
+    }
+    return static_cast<int>(count);
 }
 
 }  // namespace Tarnwell::qavso

@@ -1,10 +1,16 @@
-// Vectors of buffers, laid out as the system's iovec, and copying between them and one piece of memory.
+// Vectors of buffers, laid out as the system's iovec, and how bytes get between them, memory and blobs.
 #pragma once
 
 #include <sys/uio.h>
 
 #include <cstddef>
 #include <numeric>
+#include <span>
+
+namespace Tarnwell::qenbb {
+class Blob;
+class BlobBufferFactory;
+}  // namespace Tarnwell::qenbb
 
 namespace Tarnwell::qavso {
 
@@ -39,6 +45,14 @@ struct IoVecUtil {
     // As many bytes as both sides have. Return their number.
     static size_t gather(void* destination, size_t maxLength, const ConstBuffer* buffers, int count);
     static size_t scatter(const MutableBuffer* buffers, int count, const void* source, size_t length);
+
+    // Copy the bytes from the offset on: behind the blob's data, or into a new blob.
+    static void appendToBlob(qenbb::Blob* blob, const ConstBuffer* buffers, int count, size_t byteOffset = 0);
+    static qenbb::Blob blob(const ConstBuffer* buffers, int count, size_t byteOffset,
+                            qenbb::BlobBufferFactory* factory);
+
+    // Points the buffers at the blob's data, as far as they reach. Returns the number of those that it has set.
+    static int loadFromBlob(std::span<ConstBuffer> buffers, const qenbb::Blob& blob);
 };
 
 }  // namespace Tarnwell::qavso

@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "qenbb_pooledblobbufferfactory.h"
+
 namespace Tarnwell::qavso {
 namespace {
 
@@ -38,6 +40,22 @@ TEST(IoVecUtil, copiesWhatBothSidesHave) {
     EXPECT_EQ(std::string(first) + second, "xyz--");
     EXPECT_EQ(IoVecUtil::scatter(destination, 2, "123456", 6), 5U);
     EXPECT_EQ(std::string(first) + second, "12345");
+}
+
+TEST(IoVecUtil, goesToBlobsAndBack) {
+    const ConstBuffer source[] = {{"abc", 3}, {"", 0}, {"defgh", 5}};
+    qenbb::PooledBlobBufferFactory factory(4);
+    qenbb::Blob blob = IoVecUtil::blob(source, 3, 1, &factory);
+    IoVecUtil::appendToBlob(&blob, source, 3, 6);
+    blob.insertBuffer(1, qenbb::BlobBuffer());
+
+    ConstBuffer buffers[4];
+    char text[16] = {};
+    ASSERT_EQ(IoVecUtil::loadFromBlob(buffers, blob), 3);  // none for the empty one
+    IoVecUtil::gather(text, sizeof text, buffers, 3);
+    EXPECT_STREQ(text, "bcdefghgh");
+    EXPECT_EQ(IoVecUtil::loadFromBlob({buffers, 2}, blob), 2);
+    EXPECT_EQ(IoVecUtil::loadFromBlob(buffers, qenbb::Blob()), 0);
 }
 
 }  // namespace
