@@ -24,6 +24,27 @@ public:
         int maxOutgoingBytes = INT_MAX;
     };
 
+    // What sets one kind of channel apart from another: what it logs, and how it answers a write that fails.
+    struct Dialect {
+        // The socket has refused a write with this status while nothing was queued. The write's result; with 0 its
+        // bytes are queued, and the channel closes when they are refused again.
+        virtual int failWrite(bool isRaw, int status) const = 0;
+
+        virtual void logMade(const Channel*, int /*handle*/) const {}
+        virtual void logDestroying(const Channel*) const {}
+        virtual void logDestroyed() const {}
+        virtual void logReadRequest(int /*numBytes*/, bool /*isClosed*/, int /*numPending*/) const {}
+        virtual void logWatch(int /*handle*/, qavso::SocketEventType::Enum, bool /*isWatched*/, int /*result*/) const {}
+        virtual void logRead(int /*handle*/, int /*room*/, int /*result*/, int /*error*/, int /*numPending*/) const {}
+        virtual void logCallback(int /*numPending*/) const {}
+        virtual void logAnswer(int /*handle*/, int /*numConsumed*/, int /*numNeeded*/) const {}
+        virtual void logQueuedWrite(int /*handle*/, int /*numBuffers*/, int /*length*/, int /*result*/) const {}
+        virtual void logClose(int /*handle*/, bool /*wasWatched*/, bool /*isReleased*/) const {}
+
+    protected:
+        ~Dialect() = default;
+    };
+
     // The socket is connected; the channel makes it non-blocking.
     Channel(std::unique_ptr<qavso::StreamSocket> socket, const Settings& settings);
 
@@ -49,6 +70,10 @@ public:
     int numBytesRead() const override;
     int numWriteCalls() const override;
     int numBytesWritten() const override;
+
+protected:
+    // The dialect is never destroyed.
+    Channel(std::unique_ptr<qavso::StreamSocket> socket, const Settings& settings, const Dialect& dialect);
 
 private:
     struct Core;  // what callbacks and posted jobs keep

@@ -1,5 +1,6 @@
 #include "apiso_channel.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
@@ -143,6 +144,50 @@ TEST_F(ChannelTest, endsReadsWhenItEnds) {
     d_peer.reset();
     EXPECT_EQ(pending.get(), std::to_string(Channel::RESULT_CLOSED));
     EXPECT_EQ(tail.get(), std::to_string(Channel::RESULT_CLOSED));
+}
+
+TEST_F(ChannelTest, closesWhenItsPeerResetsAndBytesAreQueued) {
+    ASSERT_EQ(d_channel->setSocketOption(SO_SNDBUF, SOL_SOCKET, 4096), 0);
+    const std::string big(1 << 19, 'x');
+    ASSERT_EQ(d_channel->writeRaw(big.data(), int(big.size()), INT_MAX), 0);
+    d_peer.reset();  // with bytes that it hasn't read
+    while (d_channel->writeRaw("x", 1, 0) == Channel::e_ABOVE_MARK) std::this_thread::yield();
+    EXPECT_EQ(d_channel->writeRaw("x", 1, 0), Channel::e_CLOSED);
+    EXPECT_EQ(d_eventManager.disable(), 0);
+    EXPECT_EQ(d_eventManager.numEvents(), 0);
+}
+
+TEST_F(ChannelTest, tellsAWriterOfADeadConnection) {
+    ASSERT_EQ(d_peer->setLingerOptions({1, 0}), 0);
+    d_peer.reset();
+    int result = 0;
+    while ((result = d_channel->write(qenbb::BlobUtil::copyOf("x"))) == 0) std::this_thread::yield();
+    EXPECT_EQ(result, Channel::e_CONNECTION_DEAD);
+}
+
+TEST_F(ChannelTest, closesWhenItsSocketCannotBeWatched) {
+    struct Unwatchable : qavso::InetStreamSocket {
+        Unwatchable() : InetStreamSocket(open("/dev/null", O_RDONLY | O_CLOEXEC)) {}
+        int read(void*, size_t) override { return qavso::SocketStatus::WOULD_BLOCK; }
+    };
+    d_channel =
+        std::make_unique<Channel>(std::make_unique<Unwatchable>(), Channel::Settings{&d_eventManager, &d_factory});
+    EXPECT_EQ(read(1).get(), std::to_string(Channel::RESULT_CLOSED));
+}
+
+TEST_F(ChannelTest, mayBeReleasedInItsOwnCallback) {
+    std::promise<std::unique_ptr<qavso::StreamSocket>> released;
+    ASSERT_EQ(d_channel->readNeeded(
+                  2, [&](int, int*, int*, const qenbb::Blob&) { released.set_value(d_channel->release()); }),
+              0);
+    auto next = read(1);
+    send("abcde");
+    const auto socket = released.get_future().get();
+    EXPECT_EQ(next.get(), std::to_string(Channel::RESULT_CLOSED));
+    EXPECT_EQ(d_eventManager.disable(), 0);
+    EXPECT_EQ(d_eventManager.numEvents(), 0);
+    char rest[10];
+    EXPECT_EQ(socket->read(rest, sizeof rest), 3);
 }
 
 TEST_F(ChannelTest, leavesTheThreadToOthersWhileItsPeerFloods) {
