@@ -81,6 +81,17 @@ TEST(Calendar, knowsItsLandmarks) {
     }
 }
 
+TEST(Calendar, countsTheDaysOfAYearOverTheMissingOnes) {
+    int year = 0, dayOfYear = 0, month = 0, day = 0;
+    SerialDateUtil::serialToYd(639799, &year, &dayOfYear);
+    EXPECT_EQ(std::pair(year, dayOfYear), std::pair(1752, 247));
+    EXPECT_EQ(SerialDateUtil::ydToSerial(1752, 247), 639799);
+    SerialDateUtil::ydToMd(1752, 247, &month, &day);
+    EXPECT_EQ(std::pair(month, day), std::pair(9, 14));
+    GregorianDateUtil::ydToMd(1752, 247, &month, &day);
+    EXPECT_EQ(std::pair(month, day), std::pair(9, 3));
+}
+
 TEST(Calendar, countsLeapYearsAndWeekdays) {
     EXPECT_EQ(SerialDateUtil::numLeapYears(1, 1752), 438);
     EXPECT_EQ(SerialDateUtil::numLeapYears(1697, 1704), 2);

@@ -18,8 +18,9 @@ char* write(char* text, const Datetime& datetime, int precision) {
 uint64_t Datetime::representationFromLegacy(uint64_t word) {
     QORS_REVIEW_INVOKE("detected invalid 'qent::Datetime'");
     const Date date{int(uint32_t(word))};
-    const auto milliseconds = int64_t(word >> 32) % (MICROSECONDS_PER_DAY / 1000);
-    return Datetime(date, Time::fromMicroseconds(milliseconds * 1000)).d_value;
+    auto microseconds = int64_t(word >> 32) * 1000;
+    if (microseconds > MICROSECONDS_PER_DAY) microseconds %= MICROSECONDS_PER_DAY;  // damaged; 24:00 is not
+    return Datetime(date, Time::fromMicroseconds(microseconds)).d_value;
 }
 
 int Datetime::addMicrosecondsIfValid(int64_t microseconds) {
@@ -32,12 +33,12 @@ int Datetime::addMicrosecondsIfValid(int64_t microseconds) {
 
 int Datetime::printToBuffer(char* buffer, int length, int precision) const {
     char text[32];
-    return copyText(buffer, length, {text, write(text, *this, precision)});
+    return copyText(buffer, length, {text, write(text, normalized(), precision)});
 }
 
 std::ostream& Datetime::print(std::ostream& stream, int level, int spacesPerLevel) const {
     char text[32];
-    return printText(stream, level, spacesPerLevel, {text, write(text, *this, 6)});
+    return printText(stream, level, spacesPerLevel, {text, write(text, normalized(), 6)});
 }
 
 }  // namespace Tarnwell::qent

@@ -32,10 +32,17 @@ public:
         return datetime;
     }
 
+    // The ends of the order.
+    static constexpr Datetime firstDay() { return Datetime(Date()); }  // 0001-01-01T00:00:00.000000
+    static constexpr Datetime lastDay() { return Datetime(Date(SerialDateUtil::MAX_SERIAL), Time()); }  // with 24:00
+
     // From the top: the format flag, 26 bits of day number less 1, 37 bits of microseconds.
     constexpr uint64_t normalizedRepresentation() const {
         return d_value & FORMAT_FLAG ? d_value : representationFromLegacy(d_value);
     }
+
+    // For whoever reads several parts: an old word is reported each time that it is read.
+    constexpr Datetime normalized() const { return fromRepresentation(normalizedRepresentation()); }
 
     constexpr Date date() const { return Date(int((normalizedRepresentation() ^ FORMAT_FLAG) >> TIME_BITS) + 1); }
     constexpr Time time() const {
@@ -43,8 +50,9 @@ public:
     }
     // Since the start of 0001-01-01.
     constexpr int64_t totalMicroseconds() const {
-        return (date().serialDate() - 1) * MICROSECONDS_PER_DAY +
-               time().microsecondsSinceMidnight() % MICROSECONDS_PER_DAY;
+        const Datetime value = normalized();
+        return (value.date().serialDate() - 1) * MICROSECONDS_PER_DAY +
+               value.time().microsecondsSinceMidnight() % MICROSECONDS_PER_DAY;
     }
 
     // -1, and no change, if the result lies outside the years 1 to 9999.

@@ -102,6 +102,8 @@ TEST(DatetimeInterval, keepsBothPartsOfOneSign) {
 TEST(Datetime, laysOutItsWordSoThatLaterIsGreater) {
     EXPECT_EQ(Datetime().normalizedRepresentation(), 0x800000141DD76000u);
     EXPECT_EQ(EpochUtil::epoch().normalizedRepresentation(), 0x815F278000000000u);
+    EXPECT_EQ(Datetime::firstDay(), Datetime(1, 1, 1));
+    EXPECT_EQ(Datetime::lastDay(), Datetime(9999, 12, 31, 24));
     EXPECT_LT(Datetime(2020, 1, 1, 23, 59, 59, 999, 999), Datetime(2020, 1, 1, 24));
     EXPECT_LT(Datetime(2020, 1, 1, 24), Datetime(2020, 1, 2));
     EXPECT_EQ(Datetime(2020, 1, 1, 24).totalMicroseconds(), Datetime(2020, 1, 1).totalMicroseconds());
@@ -124,12 +126,23 @@ TEST(Datetime, addsOverDaysAndOverTheMissingOnes) {
 
 TEST(Datetime, readsOldWordsAndReportsThem) {
     static std::vector<std::string> comments;
+    comments.clear();
     const ReviewHandlerGuard guard([](const ReviewViolation& violation) { comments.push_back(violation.comment()); });
     const Datetime datetime = Datetime::fromRepresentation(uint64_t{45'296'789} << 32 | 737427);
     EXPECT_EQ(datetime.normalizedRepresentation(), Datetime(2020, 1, 1, 12, 34, 56, 789).normalizedRepresentation());
     EXPECT_EQ(Time::fromRepresentation(1000).microsecondsSinceMidnight(), 1'000'000);
     EXPECT_EQ(comments,
               (std::vector<std::string>{"detected invalid 'qent::Datetime'", "detected invalid 'qent::Time'"}));
+
+    // Once for a read, however many parts it takes.
+    comments.clear();
+    int hour = 0, second = 0;
+    Time::fromRepresentation(1000).getTime(&hour, nullptr, &second);
+    EXPECT_EQ(toText(datetime), "01JAN2020_12:34:56.789000");
+    EXPECT_EQ(datetime - Datetime(2020, 1, 1), DatetimeInterval(0, 45'296'789'000));
+    EXPECT_EQ(comments.size(), 3);
+
+    EXPECT_EQ(Datetime::fromRepresentation(uint64_t{86'400'000} << 32 | 1), Datetime());
     // Damaged milliseconds don't reach the day.
     EXPECT_EQ(Datetime::fromRepresentation(uint64_t{INT32_MAX} << 32 | 737427).date(), Date(2020, 1, 1));
 }

@@ -35,7 +35,7 @@ std::ostream& DatetimeInterval::print(std::ostream& stream, int level, int space
 }
 
 std::ostream& operator<<(std::ostream& stream, const DatetimeInterval& interval) {
-    return interval.print(stream, 0, -1);
+    return interval.printToStream(stream);
 }
 
 }  // namespace Tarnwell::qent

@@ -35,6 +35,7 @@ public:
     // +1_02:03:04.000005; at most length - 1 characters and a NUL. Returns the length of the whole text.
     int printToBuffer(char* buffer, int length, int precision = 6) const;
     std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const;
+    std::ostream& printToStream(std::ostream& stream) const { return print(stream, 0, -1); }
 
     constexpr DatetimeInterval operator-() const { return DatetimeInterval(-d_days, -d_microseconds); }
     friend constexpr auto operator<=>(const DatetimeInterval&, const DatetimeInterval&) = default;

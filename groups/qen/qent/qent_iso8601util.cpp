@@ -84,7 +84,8 @@ public:
         if (d_next != d_end) {
             if (!skip('T') || d_next == d_end || !readUnits(s_timeUnits, &seconds, &nanoseconds)) return false;
         }
-        if (d_next != d_end) return false;
+        const bool isRoundedUp = nanoseconds == qors::TimeInterval::NANOSECONDS_PER_SECOND;
+        if (d_next != d_end || (isRoundedUp && seconds == INT64_MAX)) return false;
         duration->setInterval(seconds, nanoseconds);
         return true;
     }
@@ -154,9 +155,10 @@ int Iso8601Util::generateRaw(char* buffer, const Time& time, const Configuration
 }
 
 int Iso8601Util::generateRaw(char* buffer, const Datetime& datetime, const Configuration& configuration) {
-    char* text = write(buffer, datetime.date());
+    const Datetime value = datetime.normalized();
+    char* text = write(buffer, value.date());
     *text++ = 'T';
-    return int(write(text, datetime.time(), configuration) - buffer);
+    return int(write(text, value.time(), configuration) - buffer);
 }
 
 int Iso8601Util::generateRaw(char* buffer, const qors::TimeInterval& duration, const Configuration& configuration) {

@@ -130,6 +130,7 @@ TEST(Iso8601Util, readsAndWritesDurations) {
         {"PT1S ", "-"},
         {"P15250284452472W", "-"},
         {"PT9223372036854775808S", "-"},
+        {"PT9223372036854775807.9999999999S", "-"},
     };
     for (const auto& c : cases) EXPECT_EQ(reread<Tarnwell::qors::TimeInterval>(c.text), c.written) << c.text;
 }

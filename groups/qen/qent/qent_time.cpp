@@ -11,11 +11,12 @@ uint64_t Time::microsecondsFromLegacy(uint64_t milliseconds) {
 }
 
 void Time::getTime(int* hour, int* minute, int* second, int* millisecond, int* microsecond) const {
-    if (hour) *hour = this->hour();
-    if (minute) *minute = this->minute();
-    if (second) *second = this->second();
-    if (millisecond) *millisecond = this->millisecond();
-    if (microsecond) *microsecond = this->microsecond();
+    const Time time = fromMicroseconds(microsecondsSinceMidnight());  // an old word is reported once
+    if (hour) *hour = time.hour();
+    if (minute) *minute = time.minute();
+    if (second) *second = time.second();
+    if (millisecond) *millisecond = time.millisecond();
+    if (microsecond) *microsecond = time.microsecond();
 }
 
 void Time::setHour(int hour) {

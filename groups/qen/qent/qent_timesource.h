@@ -14,6 +14,7 @@ public:
 
     static qors::TimeInterval now() { return s_function.load(std::memory_order_relaxed)(); }
     static Datetime nowAsDatetimeUtc();
+    static Datetime nowAsDatetimeLocal() { return nowAsDatetimeTz().local(); }
     static DatetimeTz nowAsDatetimeTz();
 
     static qors::TimeInterval defaultNow();

@@ -40,6 +40,7 @@ TEST(CurrentTimeSource, givesLocalTimeWithItsOffset) {
     const auto now = CurrentTimeSource::install([] { return TimeInterval(1'600'000'000, 123'456'789); });
     const auto offset = LocalTimeOffsetSource::install([](const Datetime&) { return TimeInterval(-5400, 0); });
     EXPECT_EQ(CurrentTimeSource::nowAsDatetimeTz(), DatetimeTz({2020, 9, 13, 10, 56, 40, 123, 456}, -90));
+    EXPECT_EQ(CurrentTimeSource::nowAsDatetimeLocal(), Datetime(2020, 9, 13, 10, 56, 40, 123, 456));
     LocalTimeOffsetSource::install(offset);
     CurrentTimeSource::install(now);
     EXPECT_GT(CurrentTimeSource::nowAsDatetimeUtc(), Datetime(2025, 1, 1));
