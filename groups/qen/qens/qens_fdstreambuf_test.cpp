@@ -119,6 +119,51 @@ TEST(FdStreamBuf, goesOnWhenItsDescriptorWasClosedElsewhere) {
     EXPECT_EQ(next.content(), "text");
 }
 
+TEST(FdStreamBuf, keepsANewFileThatHasTheNumberOfTheOldOne) {
+    const Scratch old;
+    FdStreamBuf buffer(old.descriptor);
+    close(old.descriptor);
+    const Scratch next;
+    ASSERT_EQ(next.descriptor, old.descriptor);
+    EXPECT_EQ(buffer.reset(next.descriptor), 0);
+    EXPECT_EQ(buffer.sputn("text", 4), 4);
+    EXPECT_EQ(buffer.pubsync(), 0);
+    EXPECT_EQ(next.content(), "text");
+}
+
+TEST(FdStreamBuf, writesAtItsEndAndClosesOnlyWhatItOwns) {
+    const Scratch file;
+    for (const bool isOwned : {false, true}) {
+        const int descriptor = dup(file.descriptor);
+        FdStreamBuf(descriptor, true, isOwned).sputn("ab", 2);
+        EXPECT_EQ(close(descriptor), isOwned ? -1 : 0);
+    }
+    EXPECT_EQ(file.content(), "abab");
+    close(file.descriptor);
+}
+
+TEST(FdStreamBuf, worksWithABufferOfAnySize) {
+    for (const int size : {-1, 0, 1, 3}) {
+        const Scratch file;
+        char bytes[3];
+        FdStreamBuf buffer(file.descriptor);
+        buffer.pubsetbuf(bytes, size);
+        std::iostream stream(&buffer);
+        stream.imbue(std::locale(std::locale::classic(), new std::numpunct<char>));
+        std::string word;
+        EXPECT_TRUE((stream << "several bytes").seekp(0) && stream >> word >> word) << size;
+        EXPECT_EQ(word, "bytes");
+    }
+}
+
+TEST(FdStreamBuf, readsToTheNewEndOfAFileThatShrinks) {
+    const Scratch file(std::string(100'000, 'x'));
+    FdStreamBuf buffer(file.descriptor);
+    EXPECT_EQ(buffer.sgetc(), 'x');
+    ASSERT_EQ(ftruncate(file.descriptor, 10'000), 0);
+    EXPECT_EQ(std::distance(std::istreambuf_iterator(&buffer), {}), 10'000);
+}
+
 TEST(FdStreamBuf, losesNothingToSignals) {
     int ends[2];
     ASSERT_EQ(pipe(ends), 0);

@@ -14,6 +14,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <limits>
+#include <memory>
 #include <new>
 #include <random>
 
@@ -86,19 +87,15 @@ bool isDots(const std::string& path) {
     return name == "." || name == "..";
 }
 
-// Tries new names until one is free.
+// Tries new names until create(name) succeeds with one.
 template <class Create>
-int createTemporary(std::string* path, const std::string& prefix, Create create) {
-    int result = -1;
+void createTemporary(std::string* path, const std::string& prefix, Create create) {
     for (int attempt = 0; attempt < 10; ++attempt) {
-        const std::string candidate = FilesystemUtil::makeUnsafeTemporaryFilename(prefix);
-        result = create(candidate);
-        if (result != -1 && result != FilesystemUtil::ALREADY_EXISTS) {
-            *path = candidate;
-            break;
-        }
+        std::string candidate = FilesystemUtil::makeUnsafeTemporaryFilename(prefix);
+        if (!create(candidate)) continue;
+        *path = std::move(candidate);
+        return;
     }
-    return result;
 }
 
 }  // namespace
@@ -191,6 +188,11 @@ bool FilesystemUtil::isDirectory(const char* path, bool followsLinks) { return h
 int FilesystemUtil::getLastModificationTime(qent::Datetime* time, const char* path) {
     struct stat status {};
     if (stat(path, &status)) return -1;
+    if (status.st_mtime < qent::EpochUtil::toTimeInterval(qent::Datetime::firstDay()).seconds() ||
+        status.st_mtime >= qent::EpochUtil::toTimeInterval(qent::Datetime::lastDay()).seconds() + 86'400) {
+        errno = EOVERFLOW;
+        return -1;
+    }
     *time = qent::EpochUtil::fromTimeInterval({status.st_mtime, 0});
     return 0;
 }
@@ -266,13 +268,21 @@ int FilesystemUtil::createPrivateDirectory(const std::string& path) {
 }
 
 int FilesystemUtil::createTemporaryFile(std::string* path, const std::string& prefix) {
-    return createTemporary(path, prefix, [](const std::string& candidate) {
-        return open(candidate.c_str(), CREATE_NEW_PRIVATE, READ_WRITE);
+    int descriptor = -1;
+    createTemporary(path, prefix, [&](const std::string& candidate) {
+        descriptor = open(candidate.c_str(), CREATE_NEW_PRIVATE, READ_WRITE);
+        return descriptor != -1;
     });
+    return descriptor;
 }
 
 int FilesystemUtil::createTemporaryDirectory(std::string* path, const std::string& prefix) {
-    return createTemporary(path, prefix, createPrivateDirectory);
+    int result = -1;
+    createTemporary(path, prefix, [&](const std::string& candidate) {
+        result = createPrivateDirectory(candidate);
+        return result == 0;
+    });
+    return result;
 }
 
 std::string FilesystemUtil::makeUnsafeTemporaryFilename(const std::string& prefix) {
@@ -284,15 +294,15 @@ std::string FilesystemUtil::makeUnsafeTemporaryFilename(const std::string& prefi
     return name;
 }
 
-int FilesystemUtil::findMatchingPaths(std::vector<std::string>* paths, const char* pattern) {
+int FilesystemUtil::findMatchingPaths(std::vector<std::string>* paths, const char* pattern, bool skipsAllErrors) {
     paths->clear();
     glob_t found{};
-    const int result = glob(
-        pattern, GLOB_NOSORT, [](const char*, int error) { return int(error != EACCES && error != ENOENT); }, &found);
+    const auto endsSearch = [](const char*, int error) { return int(error != EACCES && error != ENOENT); };
+    const int result = glob(pattern, GLOB_NOSORT, skipsAllErrors ? nullptr : +endsSearch, &found);
+    const std::unique_ptr<glob_t, void (*)(glob_t*)> guard(&found, globfree);
     for (size_t i = 0; result == 0 && i < found.gl_pathc; ++i) {
         if (!isDots(found.gl_pathv[i])) paths->emplace_back(found.gl_pathv[i]);
     }
-    globfree(&found);
     switch (result) {
         case 0:
         case GLOB_NOMATCH:
@@ -301,6 +311,8 @@ int FilesystemUtil::findMatchingPaths(std::vector<std::string>* paths, const cha
             throw std::bad_alloc();
         case GLOB_ABORTED:
             return -12;
+        case GLOB_NOSYS:
+            return -13;
         default:
             return -14;
     }
@@ -324,10 +336,10 @@ int FilesystemUtil::visitTree(const std::string& root, const std::string& patter
 int FilesystemUtil::rollFileChain(const std::string& path, int maximumSuffix) {
     if (maximumSuffix < 1) return -1;
     const auto numbered = [&](int suffix) { return suffix ? path + '.' + std::to_string(suffix) : path; };
-    unlink(numbered(maximumSuffix).c_str());
+    if (unlink(numbered(maximumSuffix).c_str()) && errno != ENOENT) return maximumSuffix;
     for (int suffix = maximumSuffix - 1; suffix >= 0; --suffix) {
         const std::string from = numbered(suffix);
-        if (exists(from.c_str()) && rename(from.c_str(), numbered(suffix + 1).c_str())) return -1;
+        if (exists(from.c_str()) && rename(from.c_str(), numbered(suffix + 1).c_str())) return suffix ? suffix : -1;
     }
     return 0;
 }

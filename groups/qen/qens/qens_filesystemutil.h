@@ -53,7 +53,7 @@ struct FilesystemUtil {
     static bool exists(const char* path);
     static bool isRegularFile(const char* path, bool followsLinks = false);
     static bool isDirectory(const char* path, bool followsLinks = false);
-    // UTC, in whole seconds.
+    // UTC, in whole seconds. Fails for a time outside the years 1 to 9999.
     [[nodiscard]] static int getLastModificationTime(qent::Datetime* time, const char* path);
     static int64_t getFileSize(const char* path);
     static int64_t getFileSize(int descriptor);
@@ -79,9 +79,11 @@ struct FilesystemUtil {
     [[nodiscard]] static int createTemporaryDirectory(std::string* path, const std::string& prefix);
     static std::string makeUnsafeTemporaryFilename(const std::string& prefix);  // another may take it before you
 
-    // The paths that match a shell pattern, in no order. Returns their number; -12 if a directory can't be read, -14
-    // for other errors. Directories that one may not read or that have just gone don't count.
-    [[nodiscard]] static int findMatchingPaths(std::vector<std::string>* paths, const char* pattern);
+    // The paths that match a shell pattern, in no order. Returns their number; -12 if a directory can't be read, -13 on
+    // a system without patterns, -14 for other errors. Directories that one may not read or that have just gone are
+    // always passed over.
+    [[nodiscard]] static int findMatchingPaths(std::vector<std::string>* paths, const char* pattern,
+                                               bool skipsAllErrors = false);
 
     // Calls the visitor with every path below the root whose name matches the shell pattern. Links aren't followed.
     using Visitor = std::function<void(const std::string& path)>;
@@ -89,6 +91,7 @@ struct FilesystemUtil {
                          bool isSorted = false);
 
     // Makes room for a new file: path becomes path.1, path.1 becomes path.2, and so on; path.MAXIMUM is removed.
+    // Stops at the first failure, and returns the number of the file that stayed, or -1 for the path itself.
     static int rollFileChain(const std::string& path, int maximumSuffix);
 };
 

@@ -91,6 +91,22 @@ TEST_F(FilesystemUtil, createsPrivateFilesForTheirOwnerOnly) {
     EXPECT_EQ(Util::createPrivateDirectory(path("missing/d")), Util::NO_SUCH_PARENT);
 }
 
+// The first descriptor that a process gets is 3, as is ALREADY_EXISTS.
+TEST_F(FilesystemUtil, createsOneTemporaryFileWhateverItsDescriptor) {
+    const int saved = fcntl(3, F_DUPFD, 100);
+    close(3);
+    std::string name;
+    const int descriptor = Util::createTemporaryFile(&name, path("t"));
+    EXPECT_EQ(descriptor, 3);
+    Util::close(descriptor);
+    if (saved != -1) dup2(saved, 3), close(saved);
+
+    EXPECT_EQ(Util::createTemporaryDirectory(&name, path("missing/t")), Util::NO_SUCH_PARENT);
+    std::vector<std::string> found;
+    EXPECT_EQ(Util::findMatchingPaths(&found, path("*").c_str()), 1);
+    EXPECT_THAT(found, ElementsAre(name));
+}
+
 TEST_F(FilesystemUtil, seeksMapsAndGrows) {
     const int descriptor = Util::open(write("file", "0123").c_str(), Util::OPEN_EXISTING, Util::READ_WRITE);
     EXPECT_EQ(Util::seek(descriptor, -1, Util::SEEK_FROM_END), 3);
@@ -190,7 +206,7 @@ TEST_F(FilesystemUtil, rollsNumberedFiles) {
 
     // A directory in the way loses nothing.
     ASSERT_EQ(Util::createDirectories(path("log.3/full"), true), 0);
-    EXPECT_EQ(Util::rollFileChain(path("log"), 3), -1);
+    EXPECT_EQ(Util::rollFileChain(path("log"), 3), 3);
     EXPECT_EQ(read("log.1") + read("log.2"), "01");
     EXPECT_TRUE(Util::exists(path("log.3/full").c_str()));
 }

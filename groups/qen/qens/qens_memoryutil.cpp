@@ -1,5 +1,6 @@
 #include "qens_memoryutil.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -10,8 +11,7 @@ namespace Tarnwell::qens {
 int MemoryUtil::pageSize() { return int(sysconf(_SC_PAGESIZE)); }
 
 void* MemoryUtil::allocate(size_t size) {
-    void* address = nullptr;
-    return posix_memalign(&address, size_t(pageSize()), size) == 0 ? address : nullptr;
+    return pvalloc(size);  // rounds up, so that protecting the last page protects nobody else's bytes
 }
 
 int MemoryUtil::deallocate(void* address) {

@@ -35,6 +35,7 @@ int PathUtil::getDirectory(std::string* directory, std::string_view path) {
 int PathUtil::popLeaf(std::string* path) { return getDirectory(path, *path); }
 
 void PathUtil::append(std::string* path, std::string_view component) {
+    if (!path->empty()) component.remove_prefix(rootLength(component));
     if (component.empty()) return;
     std::string whole(hasLeaf(*path) ? withoutLastSeparators(*path) : *path);
     if (hasLeaf(whole)) whole += '/';

@@ -32,7 +32,8 @@ TEST(PathUtil, takesPathsApartAndPutsThemTogether) {
     }
     std::string path = "a/b";
     PathUtil::append(&path, path);
-    EXPECT_EQ(path, "a/b/a/b");
+    PathUtil::append(&path, "//c");
+    EXPECT_EQ(path, "a/b/a/b/c");
 }
 
 TEST(MemoryUtil, protectsPages) {
