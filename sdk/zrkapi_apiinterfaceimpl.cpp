@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "qenb_stringutil.h"
-#include "qoxut_parseutil.h"
+#include "qoxut_valuetext.h"
 #include "zrkapi_loggingutil.h"
 #include "zrkapi_logmessage.h"
 
@@ -39,7 +39,7 @@ ApiInterfaceImplFactory::ApiInterfaceImplFactory(qenmt::TimerEventScheduler* sch
 int ApiInterfaceImplFactory::readReceiveInterval(const std::string& sendInterval) const {
     std::string_view text = qenb::StringUtil::ltrim(sendInterval);
     int seconds = 0;
-    if (qoxut::ParseUtil::parseInt(&text, &seconds) != 0 || !text.empty()) {
+    if (qoxut::ValueText::parseInt(&text, &seconds) != 0 || !text.empty()) {
         ZRK_LOG_TO(d_category, WARN) << "Failed to parse feature " << SEND_INTERVAL_FEATURE << " value: '"
                                      << sendInterval << "'.";
         return 0;

@@ -14,10 +14,9 @@ TEST(VersionNumber, readsDottedText) {
         const char* text;
         int result;
         VersionNumber version;
-    } cases[] = {{"1.2", 0, {1, 2}}, {"3.13.1.7.9", 0, {3, 13, 1, 7}},
-                 {" 4", 0, {4, 0}},  {"1.x", -4, {}},
-                 {"1.2x", -4, {}},   {"", -2, {}},
-                 {nullptr, -1, {}}};
+    } cases[] = {
+        {"1.2", 0, {1, 2}}, {"3.13.1.7.9", 0, {3, 13, 1, 7}}, {" 4", 0, {4, 0}}, {"1.x", -4, {}}, {"1.2x", -4, {}},
+        {"", -2, {}},       {"/* */1.2147483648", -4, {}},    {nullptr, -1, {}}};
     for (const auto& c : cases) {
         VersionNumber version;
         EXPECT_EQ(VersionNumber::parse(&version, c.text), c.result) << (c.text ? c.text : "null");
@@ -35,6 +34,7 @@ TEST(VersionNumber, readsWhatPeersWrite) {
                  {"Release:2.1 beta", {2, 1}},
                  {std::string_view("Version 4\0.7", 12), {4, 0}},
                  {"Version x.300", {0, 44}},
+                 {"Version 2147483648.1", {0, 1}},
                  {"Version ", {}},
                  {"", {}}};
     for (const auto& c : cases) EXPECT_EQ(VersionNumber::fromPeerText(c.text), c.version) << c.text;

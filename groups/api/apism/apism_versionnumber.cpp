@@ -2,11 +2,20 @@
 
 #include <ostream>
 
-#include "qenb_stringutil.h"
 #include "qoxut_parseutil.h"
 #include "qoxut_tokenizer.h"
+#include "qoxut_valuetext.h"
 
 namespace Tarnwell::apism {
+namespace {
+
+// Takes the number at the start of the text. False where there is none, or one that is too large for an int.
+bool readNumber(std::string_view* text, int* number) {
+    return qoxut::ParseUtil::skipWhiteSpace(text) == 0 && qoxut::ValueText::parseInt(text, number) == 0 &&
+           (text->empty() || qoxut::ParseUtil::digitValue(text->front(), 10) == -1);
+}
+
+}  // namespace
 
 std::string VersionNumber::toString() const {
     std::string text = std::to_string(d_parts[0]);
@@ -20,9 +29,9 @@ int VersionNumber::parse(VersionNumber* result, const char* text) {
     if (!tokenizer.isValid()) return -2;
     VersionNumber version;
     for (int i = 0; i < 4 && tokenizer.isValid(); ++i, tokenizer.advance()) {
-        std::string_view part = qenb::StringUtil::ltrim(tokenizer.token());
+        std::string_view part = tokenizer.token();
         int number = 0;
-        if (qoxut::ParseUtil::parseInt(&part, &number) != 0 || !part.empty()) return -3 - i;
+        if (!readNumber(&part, &number) || !part.empty()) return -3 - i;
         version.d_parts[i] = static_cast<uint8_t>(number);
     }
     *result = version;
@@ -36,9 +45,9 @@ VersionNumber VersionNumber::fromPeerText(std::string_view text) {
     qoxut::Tokenizer tokenizer(text.substr(PREFIX_LENGTH), ".");
     for (uint8_t& part : version.d_parts) {
         if (!tokenizer.isValid()) break;
-        std::string_view token = qenb::StringUtil::ltrim(tokenizer.token());
+        std::string_view token = tokenizer.token();
         int number = 0;
-        if (qoxut::ParseUtil::parseInt(&token, &number) == 0) part = static_cast<uint8_t>(number);
+        if (readNumber(&token, &number)) part = static_cast<uint8_t>(number);
         tokenizer.advance();
     }
     return version;

@@ -1,6 +1,8 @@
-// Reads from the start of a text, and takes away what it has read. 0, or 1 where that is not possible.
+// The smallest pieces of a text. Each reader takes from the start of the text what it has read, and returns 0; or 1,
+// with its result as it was and the text starting where reading failed.
 #pragma once
 
+#include <cstdint>
 #include <string_view>
 
 namespace Tarnwell::qoxut {
@@ -9,8 +11,14 @@ struct ParseUtil {
     // Also comments, as C++ has them. Fails for one that isn't closed.
     [[nodiscard]] static int skipWhiteSpace(std::string_view* text);
 
-    // Digits after an optional sign; a number that is too large fails.
-    [[nodiscard]] static int parseInt(std::string_view* text, int* value, int radix = 10);
+    // In a radix up to 36, with letters of either case; -1 for what is no digit of it.
+    static int digitValue(char character, int radix);
+
+    // At least one digit, and as many as keep the value within its bounds. A digit that would pass them is left unread,
+    // and that is no failure: the caller looks at what follows.
+    [[nodiscard]] static int parseUnsigned(std::string_view* text, uint64_t* value, int radix, uint64_t maximum);
+    [[nodiscard]] static int parseSigned(std::string_view* text, int64_t* value, int radix, int64_t minimum,
+                                         int64_t maximum);
 };
 
 }  // namespace Tarnwell::qoxut

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <climits>
-
 using Tarnwell::qoxut::ParseUtil;
 
 TEST(ParseUtil, skipsWhiteSpaceAndComments) {
@@ -19,27 +17,16 @@ TEST(ParseUtil, skipsWhiteSpaceAndComments) {
     }
 }
 
-TEST(ParseUtil, readsIntsThatFit) {
-    const struct {
-        std::string_view text;
-        int radix, value;
-        std::string_view rest;
-    } cases[] = {
-        {"+3.13", 10, 3, ".13"},
-        {"-2147483648", 10, INT_MIN, ""},
-        {"7fffffffG", 16, INT_MAX, "G"},
-        {"7FFFFFFF", 16, INT_MAX, ""},
-        {"2147483648", 10, 0, "2147483648"},
-        {"+-1", 10, 0, "+-1"},
-        {"+", 10, 0, "+"},
-        {"x", 10, 0, "x"},
-        {"", 10, 0, ""},
-    };
-    for (auto [text, radix, expected, rest] : cases) {
-        SCOPED_TRACE(text);
-        int value = 0;
-        EXPECT_EQ(ParseUtil::parseInt(&text, &value, radix), expected == 0);
-        EXPECT_EQ(value, expected);
-        EXPECT_EQ(text, rest);
-    }
+TEST(ParseUtil, readsTheWidestNumbers) {
+    std::string_view text = "-92233720368547758080";
+    int64_t value = 0;
+    EXPECT_EQ(ParseUtil::parseSigned(&text, &value, 10, INT64_MIN, INT64_MAX), 0);
+    EXPECT_EQ(value, INT64_MIN);
+    EXPECT_EQ(text, "0");
+
+    text = "3w5e11264SGSFz";
+    uint64_t magnitude = 0;
+    EXPECT_EQ(ParseUtil::parseUnsigned(&text, &magnitude, 36, UINT64_MAX), 0);
+    EXPECT_EQ(magnitude, UINT64_MAX);
+    EXPECT_EQ(text, "z");
 }

@@ -5,13 +5,13 @@
 
 namespace Tarnwell::qoxut {
 
-Tokenizer::Tokenizer(std::string_view text, std::string_view softDelimiters, std::string_view hardDelimiters) {
+Tokenizer::Tokenizer(StringRef text, StringRef softDelimiters, StringRef hardDelimiters) {
     for (const char character : softDelimiters) d_kinds[static_cast<unsigned char>(character)] = SOFT;
     for (const char character : hardDelimiters) d_kinds[static_cast<unsigned char>(character)] = HARD;
     reset(text);
 }
 
-void Tokenizer::reset(std::string_view text) {
+void Tokenizer::reset(StringRef text) {
     d_rest = text.substr(0, text.find('\0'));
     d_token = {};
     d_trailingDelimiter = take(SOFT);

@@ -9,13 +9,15 @@
 #include <array>
 #include <string_view>
 
+#include "qoxut_stringref.h"
+
 namespace Tarnwell::qoxut {
 
 class Tokenizer {
 public:
-    Tokenizer(std::string_view text, std::string_view softDelimiters, std::string_view hardDelimiters = {});
+    Tokenizer(StringRef text, StringRef softDelimiters, StringRef hardDelimiters = {});
 
-    void reset(std::string_view text);
+    void reset(StringRef text);
     void advance();
     bool isValid() const { return d_isValid; }  // there is a token
 
@@ -40,6 +42,6 @@ private:
     bool d_isValid = false;
 };
 
-using StringRefTokenizer = Tokenizer;
+using StringRefTokenizer = Tokenizer;  // no tokenizer copies: its tokens are references
 
 }  // namespace Tarnwell::qoxut

@@ -28,6 +28,10 @@ TEST(Tokenizer, tellsSoftFromHardDelimiters) {
     EXPECT_EQ(tokens("a\0b"sv), "[a];");
     EXPECT_EQ(tokens(""), "");
     EXPECT_EQ(tokens({}), "");
+
+    const char* const none = nullptr;
+    EXPECT_FALSE(Tokenizer(none, " ").isValid());
+    EXPECT_EQ(Tokenizer("a b", none, none).token(), "a b");
 }
 
 TEST(Tokenizer, startsOverAndTellsItsDelimiters) {
