@@ -128,6 +128,14 @@ void shareLibevent(benchmark::State& state) {
 }
 BENCHMARK(shareLibevent)->Name("share 8000 bytes/libevent");
 
+void shareString(benchmark::State& state) {
+    for (auto _ : state) {
+        const std::string half(s_bytes, 8000, 8000);
+        benchmark::DoNotOptimize(half.data());
+    }
+}
+BENCHMARK(shareString)->Name("share 8000 bytes/string");
+
 // Single bytes and short runs, as the BER encoder writes them.
 void writeRecords(std::streambuf* buffer) {
     for (int i = 0; i < 100; ++i) {

@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "qenb_print.h"
+#include "qorma_stdallocator.h"
 #include "qors_assert.h"
 
 namespace Tarnwell::qenbb {
@@ -27,8 +28,9 @@ BlobBufferFactory* orInvalid(BlobBufferFactory* factory) {
 
 }  // namespace
 
-BlobBuffer::BlobBuffer(int size) {
-    auto bytes = std::make_shared_for_overwrite<char[]>(size);
+BlobBuffer::BlobBuffer(int size, qorma::Allocator* allocator) {
+    QORS_ASSERT_OPT(0 <= size);
+    auto bytes = std::allocate_shared_for_overwrite<char[]>(qorma::StdAllocator<char>(allocator), size);
     char* const data = bytes.get();
     reset({std::move(bytes), data}, size);
 }
@@ -68,9 +70,9 @@ Blob& Blob::operator=(Blob&& other) noexcept {
 void Blob::changeBuffer(int length) {
     QORS_ASSERT_OPT(0 <= length);
     while (d_totalSize < length) {
-        BlobBuffer& buffer = d_buffers.emplace_back();  // stays empty if this throws, which does no harm
+        BlobBuffer buffer;
         d_factory->allocate(&buffer);
-        addSize(buffer.size());
+        appendBuffer(std::move(buffer));
     }
     placeEnd(length);
 }
@@ -102,8 +104,9 @@ void Blob::prependDataBuffer(BlobBuffer buffer) {
 
 void Blob::insertBuffer(int index, BlobBuffer buffer) {
     const int size = buffer.size();
+    checkRoomFor(size);
     d_buffers.insert(d_buffers.begin() + index, std::move(buffer));
-    addSize(size);
+    d_totalSize += size;
     if (index < numDataBuffers()) {
         d_dataLength += size;
         d_bytesBefore += size;

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "qorma_allocator.h"
 #include "qors_assert.h"
 
 namespace Tarnwell::qenbb {
@@ -17,7 +18,8 @@ namespace Tarnwell::qenbb {
 class BlobBuffer {
 public:
     BlobBuffer() = default;
-    explicit BlobBuffer(int size);  // a fresh one on the heap, for sizes that no factory serves
+    // A fresh one: bytes and count in one block of the allocator (null: the default one), which must outlive it.
+    explicit BlobBuffer(int size, qorma::Allocator* allocator = nullptr);
     BlobBuffer(std::shared_ptr<char> buffer, int size) { reset(std::move(buffer), size); }
 
     void reset() { reset(nullptr, 0); }
@@ -78,8 +80,8 @@ public:
     Blob(const Blob& other, BlobBufferFactory* factory);
     Blob(Blob&& other) noexcept;
 
-    Blob& operator=(const Blob& other);  // keeps its own factory
-    Blob& operator=(Blob&& other) noexcept;
+    Blob& operator=(const Blob& other);      // keeps its own factory
+    Blob& operator=(Blob&& other) noexcept;  // takes the other's factory too, unlike takeBuffers()
 
     int length() const { return d_dataLength; }
     int totalSize() const { return d_totalSize; }
@@ -97,8 +99,7 @@ public:
 
     // Takes buffers from the factory as needed, and removes none.
     void setLength(int length) {
-        const int lengthInBuffer = length - d_bytesBefore;
-        if (0 < lengthInBuffer && !d_buffers.empty() && lengthInBuffer <= d_buffers[d_dataIndex].size()) {
+        if (d_bytesBefore < length && !d_buffers.empty() && length - d_bytesBefore <= d_buffers[d_dataIndex].size()) {
             d_dataLength = length;
         } else {
             changeBuffer(length);
@@ -108,8 +109,9 @@ public:
     // As capacity.
     void appendBuffer(BlobBuffer buffer) {
         const int size = buffer.size();
+        checkRoomFor(size);
         d_buffers.push_back(std::move(buffer));
-        addSize(size);
+        d_totalSize += size;
     }
     void appendDataBuffer(BlobBuffer buffer);   // as data, right behind the data; cuts off their last buffer's rest
     void prependDataBuffer(BlobBuffer buffer);  // as data, before all others
@@ -137,10 +139,7 @@ public:
 private:
     void changeBuffer(int length);  // sets the length where the data end in another buffer
     void placeEnd(int length);
-    void addSize(int size) {
-        QORS_ASSERT_OPT(size <= INT_MAX - d_totalSize);
-        d_totalSize += size;
-    }
+    void checkRoomFor(int size) const { QORS_ASSERT_OPT(size <= INT_MAX - d_totalSize); }
 
     std::vector<BlobBuffer> d_buffers;
     int d_totalSize = 0;           // of all buffers

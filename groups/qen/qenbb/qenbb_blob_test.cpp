@@ -165,6 +165,20 @@ TEST_F(BlobTest, copiesShareBytesButNotTheFactory) {
     stuck.setLength(20);
     EXPECT_THROW(stuck.setLength(21), qors::AssertTestException);
     EXPECT_EQ(stateOf(stuck), (State{20, 20, 1, 10}));
+    EXPECT_EQ(stuck.numBuffers(), 2);
+}
+
+TEST_F(BlobTest, aBufferIsOneBlockThatGoesBackWithItsLastSlice) {
+    struct : qorma::Allocator {
+        void* allocate(size_t size) override { return ++numBlocks, operator new(size); }
+        void deallocate(void* address) override { --numBlocks, operator delete(address); }
+        int numBlocks = 0;
+    } allocator;
+    BlobBuffer slice = BlobBuffer(100, &allocator).slice(90, 10);
+    std::fill_n(slice.data(), 10, 'x');
+    EXPECT_EQ(allocator.numBlocks, 1);
+    slice.reset();
+    EXPECT_EQ(allocator.numBlocks, 0);
 }
 
 TEST_F(BlobTest, movesAndExchangesItsBuffers) {
@@ -227,6 +241,10 @@ TEST_F(BlobTest, dumpsItsDataAsOneRange) {
     BlobUtil::hexDump(dump, blob, 0, 16);
     BlobUtil::hexDump(dump, blob, 18, 1);
     EXPECT_EQ(dump.str(), "     0:   30313233 34353637 38396162 63646566     |0123456789abcdef|\n");
+
+    std::ostringstream stream;
+    BlobUtil::writeBytes(stream, blob) << blob.buffer(0).slice(8, 2);
+    EXPECT_EQ(stream.str(), "0123456789abcdefXY     0:   3839                                    |89              |\n");
 }
 
 TEST_F(BlobTest, refusesRangesOutsideTheBlob) {
@@ -240,9 +258,13 @@ TEST_F(BlobTest, refusesRangesOutsideTheBlob) {
     refuses([&] { BlobUtil::copy(&blob, 17, bytes, 4); });
     refuses([&] { BlobUtil::append(&blob, Blob(blob), INT_MAX, 4); });
     refuses([&] { BlobUtil::append(&blob, bytes, 0, INT_MAX); });
-    refuses([&] { blob.setLength(-1); });
+    refuses([&] { BlobUtil::copy(&blob, 6, blobOf("ABCDEFGHIJKLMNO"), 0, 15); });
+    refuses([&] { blob.setLength(INT_MIN); });
+    refuses([&] { blob.appendBuffer({nullptr, INT_MAX}); });
+    refuses([&] { blob.insertBuffer(0, {nullptr, INT_MAX}); });
     refuses([&] { BlobUtil::erase(&blob, 14, 2); });
     refuses([&] { PooledBlobBufferFactory(0); });
+    EXPECT_EQ(stateOf(blob), (State{15, 20, 1, 10}));
     EXPECT_EQ(textOf(blob), "0123456789abcde");
 }
 

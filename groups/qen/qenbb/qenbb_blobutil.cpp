@@ -18,30 +18,37 @@ void checkRange(int offset, int length, int end) {
     QORS_ASSERT_OPT(0 <= offset && 0 <= length && offset <= end && length <= end - offset);
 }
 
-// Calls piece(address, size) for each part of a range that lies in one buffer. The offset may be the buffer's end.
-template <class Piece>
-void forEachPiece(const Blob& blob, int index, int offset, int length, Piece piece) {
-    for (; length > 0; ++index, offset = 0) {
-        const BlobBuffer& buffer = blob.buffer(index);
-        const int size = std::min(buffer.size() - offset, length);
-        if (size > 0) piece(buffer.data() + offset, size);
-        length -= size;
+// Walks through a blob's bytes, which the caller knows to be there.
+class Cursor {
+public:
+    Cursor(const Blob& blob, int position) : d_blob(blob), d_offset(position) {}
+    Cursor(const Blob& blob, int index, int offset) : d_blob(blob), d_index(index), d_offset(offset) {}
+
+    // Calls piece(address, size) for each part of the next bytes that lies in one buffer.
+    template <class Piece>
+    void forEachPiece(int length, Piece piece) {
+        while (length > 0) {
+            while (d_offset >= d_blob.buffer(d_index).size()) d_offset -= d_blob.buffer(d_index++).size();
+            const BlobBuffer& buffer = d_blob.buffer(d_index);
+            const int size = std::min(buffer.size() - d_offset, length);
+            piece(buffer.data() + d_offset, size);
+            d_offset += size;
+            length -= size;
+        }
     }
-}
 
-template <class Piece>
-void forEachPiece(const Blob& blob, int position, int length, Piece piece) {
-    if (length == 0) return;
-    const auto [index, offset] = BlobUtil::findBufferIndexAndOffset(blob, position);
-    forEachPiece(blob, index, offset, length, piece);
-}
+    void write(const char* source, int length) {
+        forEachPiece(length, [&](char* bytes, int size) {
+            std::memcpy(bytes, source, size);
+            source += size;
+        });
+    }
 
-void copyTo(const Blob& blob, int index, int offset, const char* source, int length) {
-    forEachPiece(blob, index, offset, length, [&](char* bytes, int size) {
-        std::memcpy(bytes, source, size);
-        source += size;
-    });
-}
+private:
+    const Blob& d_blob;
+    int d_index = 0;
+    int d_offset;  // from the start of that buffer, and perhaps beyond its end
+};
 
 }  // namespace
 
@@ -63,7 +70,7 @@ std::pair<int, int> BlobUtil::findBufferIndexAndOffset(const Blob& blob, int pos
 void BlobUtil::copy(char* destination, const Blob& blob, int position, int length) {
     if (length <= 0) return;
     checkRange(position, length, blob.length());
-    forEachPiece(blob, position, length, [&](const char* bytes, int size) {
+    Cursor(blob, position).forEachPiece(length, [&](const char* bytes, int size) {
         std::memcpy(destination, bytes, size);
         destination += size;
     });
@@ -71,16 +78,15 @@ void BlobUtil::copy(char* destination, const Blob& blob, int position, int lengt
 
 void BlobUtil::copy(Blob* blob, int destinationOffset, const char* source, int length) {
     checkRange(destinationOffset, length, blob->totalSize());
-    if (length == 0) return;
-    const auto [index, offset] = findBufferIndexAndOffset(*blob, destinationOffset);
-    copyTo(*blob, index, offset, source, length);
+    Cursor(*blob, destinationOffset).write(source, length);
 }
 
 void BlobUtil::copy(Blob* blob, int destinationOffset, const Blob& source, int sourceOffset, int length) {
     checkRange(sourceOffset, length, source.length());
-    forEachPiece(source, sourceOffset, length, [&](const char* bytes, int size) {
-        copy(blob, destinationOffset, bytes, size);
-        destinationOffset += size;
+    checkRange(destinationOffset, length, blob->totalSize());
+    Cursor destination(*blob, destinationOffset);
+    Cursor(source, sourceOffset).forEachPiece(length, [&](const char* bytes, int size) {
+        destination.write(bytes, size);
     });
 }
 
@@ -93,7 +99,7 @@ void BlobUtil::append(Blob* blob, const char* source, int offset, int length) {
     source += offset;
     const int size = std::min(length, static_cast<int>(room.size()));
     if (size > 0) std::memcpy(room.data(), source, size);
-    if (size < length) copyTo(*blob, next, 0, source + size, length - size);
+    if (size < length) Cursor(*blob, next, 0).write(source + size, length - size);
 }
 
 void BlobUtil::append(Blob* blob, const Blob& source, int offset, int length) {
@@ -104,10 +110,12 @@ void BlobUtil::append(Blob* blob, const Blob& source, int offset, int length) {
     auto [index, start] = findBufferIndexAndOffset(source, offset);
     blob->trimLastDataBuffer();
     blob->removeUnusedBuffers();
-    blob->reserveBuffers(blob->numBuffers() + source.numDataBuffers() - index);
+    int numPieces = 0;
+    Cursor(source, index, start).forEachPiece(length, [&](const char*, int) { ++numPieces; });
+    blob->reserveBuffers(blob->numBuffers() + numPieces);
     for (; length > 0; ++index, start = 0) {
         const int size = std::min(source.buffer(index).size() - start, length);
-        blob->appendBuffer(source.buffer(index).slice(start, size));
+        if (size > 0) blob->appendBuffer(source.buffer(index).slice(start, size));
         length -= size;
     }
     blob->setLength(newLength);
@@ -138,16 +146,12 @@ void BlobUtil::insert(Blob* blob, int destinationOffset, const Blob& source, int
 
 int BlobUtil::compare(const Blob& a, const Blob& b) {
     int result = 0;
-    int position = 0;
-    const int common = std::min(a.length(), b.length());
-    forEachPiece(a, 0, common, [&](const char* bytes, int size) {
-        if (result == 0) {
-            forEachPiece(b, position, size, [&](const char* others, int otherSize) {
-                if (result == 0) result = std::memcmp(bytes, others, otherSize);
-                bytes += otherSize;
-            });
-        }
-        position += size;
+    Cursor other(b, 0);
+    Cursor(a, 0).forEachPiece(std::min(a.length(), b.length()), [&](const char* bytes, int size) {
+        other.forEachPiece(size, [&](const char* others, int otherSize) {
+            if (result == 0) result = std::memcmp(bytes, others, otherSize);
+            bytes += otherSize;
+        });
     });
     return result ? result : a.length() - b.length();
 }
@@ -192,12 +196,12 @@ std::ostream& BlobUtil::hexDump(std::ostream& stream, const Blob& blob, int offs
     if (offset >= blob.length()) return stream;
     checkRange(offset, length, blob.length());
     std::vector<std::string_view> segments;
-    forEachPiece(blob, offset, length, [&](const char* bytes, int size) { segments.emplace_back(bytes, size); });
+    Cursor(blob, offset).forEachPiece(length, [&](const char* bytes, int size) { segments.emplace_back(bytes, size); });
     return qenb::Print::hexDump(stream, segments);
 }
 
 std::ostream& BlobUtil::writeBytes(std::ostream& stream, const Blob& blob) {
-    forEachPiece(blob, 0, blob.length(), [&](const char* bytes, int size) { stream.write(bytes, size); });
+    Cursor(blob, 0).forEachPiece(blob.length(), [&](const char* bytes, int size) { stream.write(bytes, size); });
     return stream;
 }
 

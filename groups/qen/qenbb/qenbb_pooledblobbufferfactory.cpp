@@ -3,7 +3,6 @@
 #include <map>
 
 #include "qenma_concurrentpoolallocator.h"
-#include "qorma_stdallocator.h"
 #include "qormt_mutex.h"
 #include "qors_assert.h"
 
@@ -24,11 +23,6 @@ PooledBlobBufferFactory::PooledBlobBufferFactory(int bufferSize)
     QORS_ASSERT_OPT(0 < bufferSize);
 }
 
-// One block of the pool holds the bytes and their count.
-void PooledBlobBufferFactory::allocate(BlobBuffer* buffer) {
-    auto bytes = std::allocate_shared_for_overwrite<char[]>(qorma::StdAllocator<char>(d_pool), d_bufferSize);
-    char* const data = bytes.get();
-    buffer->reset({std::move(bytes), data}, d_bufferSize);
-}
+void PooledBlobBufferFactory::allocate(BlobBuffer* buffer) { *buffer = BlobBuffer(d_bufferSize, d_pool); }
 
 }  // namespace Tarnwell::qenbb

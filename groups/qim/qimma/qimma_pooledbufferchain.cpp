@@ -18,7 +18,7 @@ PooledBufferChain::PooledBufferChain(Pool* pool)
       d_bufferSize(static_cast<int>(pool->objectSize())),
       d_blob(d_factory.get()) {}
 
-PooledBufferChain::PooledBufferChain(int bufferSize, const qenbb::Blob& blob) : PooledBufferChain(bufferSize) {
+PooledBufferChain::PooledBufferChain(const qenbb::Blob& blob, int bufferSize) : PooledBufferChain(bufferSize) {
     setLength(blob.length());
     qenbb::BlobUtil::copy(&d_blob, 0, blob, 0, blob.length());
 }
@@ -48,6 +48,11 @@ int PooledBufferChain::loadBuffers(char** buffers, int count, int firstIndex) co
     const int numLoaded = std::clamp(numBuffers() - firstIndex, 0, count);
     for (int i = 0; i < numLoaded; ++i) buffers[i] = buffer(firstIndex + i);
     return numLoaded;
+}
+
+void PooledBufferChain::loadBuffers(std::vector<char*>* buffers) const {
+    buffers->resize(numBuffers());
+    loadBuffers(buffers->data(), numBuffers(), 0);
 }
 
 PooledBufferChainFactory::PooledBufferChainFactory(int bufferSize)

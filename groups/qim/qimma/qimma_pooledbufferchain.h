@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "qenbb_blob.h"
 #include "qencc_objectpool.h"
@@ -13,14 +14,14 @@ namespace Tarnwell::qimma {
 class PooledBufferChain {
 public:
     explicit PooledBufferChain(int bufferSize);
-    explicit PooledBufferChain(Pool* pool);                      // over its blocks; it must outlive them
-    PooledBufferChain(int bufferSize, const qenbb::Blob& blob);  // copies the bytes
+    explicit PooledBufferChain(Pool* pool);  // over its blocks; it must outlive them
+    explicit PooledBufferChain(const qenbb::Blob& blob, int bufferSize = 4096);  // copies the bytes
     PooledBufferChain(const PooledBufferChain&) = delete;
     PooledBufferChain& operator=(const PooledBufferChain&) = delete;
 
     int length() const { return d_blob.length(); }
     int bufferSize() const { return d_bufferSize; }
-    int numBuffers() const { return d_blob.numBuffers(); }
+    int numBuffers() const { return d_blob.numDataBuffers(); }
     char* buffer(int index) const { return d_blob.buffer(index).data(); }
     char* address(int position) const { return buffer(position / bufferSize()) + position % bufferSize(); }
 
@@ -36,6 +37,7 @@ public:
 
     // Loads the addresses of at most so many buffers, for a vectored write, and returns their number.
     int loadBuffers(char** buffers, int count, int firstIndex) const;
+    void loadBuffers(std::vector<char*>* buffers) const;  // of all
 
 private:
     std::unique_ptr<qenbb::BlobBufferFactory> d_factory;

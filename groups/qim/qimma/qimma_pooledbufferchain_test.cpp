@@ -44,13 +44,17 @@ TEST(PooledBufferChain, copiesAcrossBuffers) {
     EXPECT_EQ(chain.loadBuffers(buffers, 8, 2), 3);
     EXPECT_EQ(buffers[2], chain.buffer(4));
     EXPECT_EQ(chain.loadBuffers(buffers, 8, 5), 0);
+    std::vector<char*> all{nullptr};
+    chain.loadBuffers(&all);
+    EXPECT_EQ(all.size(), 5);
+    EXPECT_EQ(all.back(), chain.buffer(4));
 }
 
 TEST(PooledBufferChain, takesTheBytesOfAnyBlob) {
     qenbb::PooledBlobBufferFactory blobFactory(7);
     qenbb::Blob blob(&blobFactory);
     qenbb::BlobUtil::append(&blob, "0123456789abcdef", 0, 16);
-    const PooledBufferChain chain(10, blob);
+    const PooledBufferChain chain(blob, 10);
     EXPECT_EQ(textOf(chain), "0123456789abcdef");
     EXPECT_EQ(*chain.address(10), 'a');
 }
