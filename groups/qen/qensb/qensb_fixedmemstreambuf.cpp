@@ -7,7 +7,9 @@ namespace Tarnwell::qensb {
 
 FixedMemInStreamBuf::FixedMemInStreamBuf(const char* buffer, std::streamsize length) {
     if (!buffer && length != 0) {
-        QORS_REVIEW_INVOKE("buffer || 0 == length");
+        static std::atomic<int> count{0};
+        qors::Review::invokeHandler(
+            {"buffer || 0 == length", __FILE__, __LINE__, "R-DBG", qors::Review::updateCount(&count)});
         length = 0;
     }
     FixedMemInStreamBuf::setbuf(const_cast<char*>(buffer), length);

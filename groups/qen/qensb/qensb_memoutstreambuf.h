@@ -11,12 +11,15 @@ namespace Tarnwell::qensb {
 class MemOutStreamBuf : public FixedMemOutStreamBuf {
 public:
     explicit MemOutStreamBuf(int initialCapacity = 0) : FixedMemOutStreamBuf(nullptr, 0) { reserve(initialCapacity); }
+    MemOutStreamBuf(const MemOutStreamBuf&) = delete;
+    MemOutStreamBuf& operator=(const MemOutStreamBuf&) = delete;
 
     int capacity() const { return static_cast<int>(epptr() - pbase()); }
     void reserve(int newCapacity);  // never shrinks
     void release();                 // frees the memory; the next write starts afresh
 
 protected:
+    std::streambuf* setbuf(char*, std::streamsize) override { return this; }  // the memory is always its own
     std::streamsize xsputn(const char* source, std::streamsize count) override;
     int_type overflow(int_type character) override;
 

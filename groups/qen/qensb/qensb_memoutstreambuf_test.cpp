@@ -28,6 +28,7 @@ TEST(MemOutStreamBuf, growsAndKeepsWhatWasWritten) {
     EXPECT_EQ(buffer.capacity(), 512);
     const std::string text(3000, 'x');
     buffer.sputn(text.data(), 3000);
+    buffer.pubsetbuf(nullptr, 0);
     EXPECT_EQ(buffer.view(), expected + text);
 
     buffer.release();
@@ -56,6 +57,7 @@ TEST(MemoryStreamBufs, seekWithinTheirText) {
         EXPECT_EQ(buffer->pubseekoff(-11, cur, out), -1);
         EXPECT_EQ(buffer->pubseekoff(LLONG_MIN, end, out), -1);
         EXPECT_EQ(buffer->pubseekpos(3, in), -1);
+        EXPECT_EQ(buffer->pubseekoff(-1, std::ios::seekdir(3), out), -1);
         EXPECT_EQ(buffer->view(), "0123456789");
         EXPECT_EQ(buffer->pubseekpos(4, in | out), 4);
         EXPECT_EQ(buffer->view(), "0123");
