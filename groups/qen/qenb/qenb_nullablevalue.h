@@ -15,8 +15,7 @@ public:
 
     bool isNull() const { return !this->has_value(); }
 
-    // Null becomes the type's default value; a present one stays.
-    T& makeValue() { return this->has_value() ? **this : this->emplace(); }
+    T& makeValue() { return this->emplace(); }  // the type's default value, also in place of another
     T& makeValue(T value) {
         *this = std::move(value);
         return **this;

@@ -57,8 +57,8 @@ TEST(NullableValue, printsItsValueBareOrNull) {
     NullableValue<std::string> text;
     EXPECT_TRUE(text.isNull());
     EXPECT_EQ(textOf([&](std::ostream& stream) { text.print(stream, 1, 4); }), "    NULL\n");
-    text.makeValue() += "abc";
-    text.makeValue() += "def";
+    text.makeValue() += "replaced";
+    text.makeValue() += "abcdef";
     EXPECT_EQ(textOf([&](std::ostream& stream) { text.print(stream, 1, 4); }), "    abcdef\n");
     text.makeValue("x");
     EXPECT_EQ(*text, "x");

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "qorma_default.h"
+
 namespace Tarnwell::qenb {
 
 namespace {
@@ -60,7 +62,7 @@ int StringUtil::boundedLength(const char* text, int maximum) {
 }
 
 char* StringUtil::copy(const char* text, int length, qorma::Allocator* allocator) {
-    auto* const result = static_cast<char*>(allocator->allocate(size_t(length) + 1));
+    auto* const result = static_cast<char*>(qorma::Default::allocator(allocator)->allocate(size_t(length) + 1));
     if (text) {
         std::copy_n(text, length, result);
     } else {

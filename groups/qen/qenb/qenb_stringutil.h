@@ -24,16 +24,19 @@ struct StringUtil {
 
     static std::string_view ltrim(std::string_view text);
     static std::string_view rtrim(std::string_view text);
-    static std::string_view trim(std::string_view text) { return rtrim(ltrim(text)); }
+    static std::string_view trim(std::string_view text) { return ltrim(rtrim(text)); }
 
     // The place of the first or last occurrence, or npos.
+    static size_t findSubstring(std::string_view text, std::string_view part) { return text.find(part); }
+    static size_t findLastSubstring(std::string_view text, std::string_view part) { return text.rfind(part); }
     static size_t findSubstringCaseless(std::string_view text, std::string_view part);
     static size_t findLastSubstringCaseless(std::string_view text, std::string_view part);
 
     // Of a text that may not be terminated.
     static int boundedLength(const char* text, int maximum);
 
-    // A new NUL-terminated string from the allocator, filled with NULs where there is no source.
+    // A new NUL-terminated string from the allocator (null: the default one), filled with NULs where there is no
+    // source.
     static char* copy(const char* text, int length, qorma::Allocator* allocator);
 
     // Fills a field of fixed width, cutting the text where it is too long.

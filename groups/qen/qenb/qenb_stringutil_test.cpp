@@ -52,6 +52,8 @@ TEST(StringUtil, findsPartsWithoutRegardToCase) {
         EXPECT_EQ(StringUtil::findSubstringCaseless(c.text, c.part), c.first) << c.text << ' ' << c.part;
         EXPECT_EQ(StringUtil::findLastSubstringCaseless(c.text, c.part), c.last) << c.text << ' ' << c.part;
     }
+    EXPECT_EQ(StringUtil::findSubstring("BbcbcB", "bc"), 1);
+    EXPECT_EQ(StringUtil::findLastSubstring("BbcbcBC", "bc"), 3);
 }
 
 TEST(StringUtil, changesAndCopiesBytes) {
@@ -73,7 +75,7 @@ TEST(StringUtil, changesAndCopiesBytes) {
 
     auto* const allocator = qorma::Default::defaultAllocator();
     for (const char* const source : {"abcdef", static_cast<const char*>(nullptr)}) {
-        char* const copy = StringUtil::copy(source, 3, allocator);
+        char* const copy = StringUtil::copy(source, 3, source ? allocator : nullptr);
         EXPECT_EQ(std::string_view(copy, 4), source ? "abc\0"sv : "\0\0\0\0"sv);
         allocator->deallocate(copy);
     }
