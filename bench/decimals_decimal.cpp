@@ -143,4 +143,13 @@ BENCHMARK(computeLibmpdec<mpd_qadd>)->Name("decimal128, add/libmpdec");
 BENCHMARK(compute<decimal128Multiply>)->Name("decimal128, multiply/ours");
 BENCHMARK(computeLibmpdec<mpd_qmul>)->Name("decimal128, multiply/libmpdec");
 
+// x * y + x
+Word128 multiplyAddOurs(Word128 x, Word128 y, uint32_t* status) { return decimal128FusedMultiplyAdd(x, y, x, status); }
+void multiplyAddLibmpdec(mpd_t* result, const mpd_t* x, const mpd_t* y, const mpd_context_t* settings,
+                         uint32_t* status) {
+    mpd_qfma(result, x, y, x, settings, status);
+}
+BENCHMARK(compute<multiplyAddOurs>)->Name("decimal128, multiply and add/ours");
+BENCHMARK(computeLibmpdec<multiplyAddLibmpdec>)->Name("decimal128, multiply and add/libmpdec");
+
 }  // namespace

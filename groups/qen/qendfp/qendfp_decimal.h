@@ -12,7 +12,7 @@ template <int WIDTH>
 struct Decimal {
     using Word = typename Format<WIDTH>::Word;
 
-    Word d_word{};
+    Word d_word = Format<WIDTH>::encode({});  // 0, with the exponent 0
 };
 
 using Decimal_Type32 = Decimal<32>;

@@ -30,7 +30,7 @@ public:
         const bool hasPoint = next() == '.';
         if (hasPoint) take();
         const bool hasFraction = hasPoint && takeDigits(false);
-        if (!hasInteger && !hasFraction) return !hasPoint && (takeWord("infinity", 3) || takeWord("nan", 3));
+        if (!hasInteger && !hasFraction) return !hasPoint && takeWord(next() == 'i' ? "infinity" : "nan");
         if (next() == 'e') {
             take();
             if (next() == '+' || next() == '-') take();
@@ -65,12 +65,11 @@ private:
         return isAny;
     }
 
-    // The word, or its short form of so many letters, and no letter behind it.
-    bool takeWord(std::string_view word, size_t shortLength) {
-        if (next() != word[0]) return false;
+    // The word, or its first three letters, and no letter behind it.
+    bool takeWord(std::string_view word) {
         size_t length = 0;
         while (length < word.size() && next() == word[length]) take(), ++length;
-        return (length == word.size() || length == shortLength) && !isNext(std::ctype_base::alpha);
+        return (length == word.size() || length == 3) && !isNext(std::ctype_base::alpha);
     }
 
     Iterator& d_in;

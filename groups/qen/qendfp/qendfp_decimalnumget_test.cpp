@@ -33,7 +33,7 @@ void read(const char* input, const char* value, const char* rest) {
     if (value) {
         EXPECT_EQ(value, text.str()) << input;
     } else {
-        EXPECT_EQ(text.str(), (std::ostringstream() << Type{}).str());
+        EXPECT_EQ(text.str(), "0") << input;
     }
 }
 
@@ -54,6 +54,7 @@ TEST(DecimalNumGet, takesANumberAndLeavesTheRest) {
         {".", nullptr, ""},
         {"Infx", nullptr, "x"},
         {"inx", nullptr, "x"},
+        {"infnan", nullptr, "nan"},
         {"snan", nullptr, "snan"},
     };
     for (const auto& [input, value, rest] : cases) {

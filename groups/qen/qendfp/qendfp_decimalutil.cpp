@@ -15,6 +15,7 @@ void reportRange(uint32_t flags) {
 
 template <int WIDTH>
 int parse(Decimal<WIDTH>* result, const char* text) {
+    if (!text) return -1;
     uint32_t flags = 0;
     const auto word = fromText<WIDTH>(text, &flags);
     reportRange(flags);
@@ -111,6 +112,7 @@ NumberText numberText(Digits* digits, const DecimalFormatConfig& config) {
         if (precision < -digits->exponent) digits->round(digits->count + digits->exponent + precision);
         return fixedText(*digits, precision);
     }
+    if (config.style != DecimalFormatConfig::e_SCIENTIFIC) return {};
     if (precision < digits->count) digits->round(precision + 1);
     return scientificText(*digits, precision, config.exponentChar);
 }

@@ -76,6 +76,14 @@ TEST(DecimalUtil, readsNumbersAndNothingElse) {
         EXPECT_EQ(-1, DecimalUtil::parseDecimal64(&value, text)) << text;
         EXPECT_EQ(before.d_word, value.d_word) << text;
     }
+    Decimal_Type128 wide;
+    EXPECT_EQ(-1, DecimalUtil::parseDecimal128(&wide, "1E5x"));
+    EXPECT_EQ(-1, DecimalUtil::parseDecimal128(&wide, nullptr));
+
+    // Rounded once: to seven digits first, it would be a tie.
+    Decimal_Type32 narrow;
+    EXPECT_EQ(0, DecimalUtil::parseDecimal32(&narrow, "0." + std::string(100, '0') + "149999999"));
+    EXPECT_EQ("1e-101", text(narrow));
 }
 
 TEST(DecimalUtil, classifies) {

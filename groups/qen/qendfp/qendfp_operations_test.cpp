@@ -204,6 +204,15 @@ TEST(Operations, agreeWithAnIndependentImplementation) {
     EXPECT_EQ(operations.size(), numTested.size());
 }
 
+TEST(Operations, onlyAddToTheCallersFlags) {
+    uint32_t flags = StatusFlags::e_INEXACT;
+    decimal64ScaleB(decimal64FromInt32(10), -399, &flags);  // tiny, but exact
+    EXPECT_EQ(StatusFlags::e_INEXACT, flags);
+    flags = StatusFlags::e_INVALID;
+    decimal64ScaleB(decimal64FromInt32(1), INT32_MAX, &flags);
+    EXPECT_EQ(StatusFlags::e_INVALID | StatusFlags::e_OVERFLOW | StatusFlags::e_INEXACT, flags);
+}
+
 TEST(Operations, writeNumbersAsCoefficientAndExponent) {
     const std::pair<const char*, const char*> cases[] = {
         {"-12345.67", "-1234567E-2"}, {"0e5", "+0E+5"}, {"-inf", "-Inf"}, {"x", "+NaN"}, {"snan", "+SNaN"}};
