@@ -701,7 +701,7 @@ zrkapi_Service* zrkapi_Message_service(zrkapi_Message* message);
 /* Data that came beside the elements, or null. The size may be left out. */
 const void* zrkapi_Message_privateData(zrkapi_Message* message, size_t* size);
 
-/* Takes and gives back a reference, which keeps the message when its event goes. */
+/* Takes and gives back a reference, which keeps the message and its elements when its event or its session goes. */
 int zrkapi_Message_addRef(zrkapi_Message* message);
 int zrkapi_Message_release(zrkapi_Message* message);
 
@@ -709,8 +709,11 @@ int zrkapi_Message_release(zrkapi_Message* message);
 int zrkapi_Message_fragmentType(zrkapi_Message* message);
 int zrkapi_Message_recapType(zrkapi_Message* message);
 
-/* When the message arrived; 1 when the session options don't ask for these times. */
+/* When the message arrived or the library made it; 1 when that wasn't recorded, as for subscription data unless the
+ * session options ask for it. */
 int zrkapi_Message_timeReceived(zrkapi_Message* message, zrkapi_TimePoint* time);
+
+/* Writes the elements like zrkapi_Element_print; for a fragment, after a line that says which one it is. */
 int zrkapi_Message_print(zrkapi_Message* message, zrkapi_StreamWriter writer, void* stream, int level,
                          int spacesPerLevel);
 
@@ -770,11 +773,13 @@ size_t zrkapi_Element_numElements(zrkapi_Element* element);
 /* Whether the element inside at that position is null: 1, 0, or ZRKAPI_ERROR_ITEM_NOT_FOUND when there is none. */
 int zrkapi_Element_isNullValue(zrkapi_Element* element, size_t position);
 
-/* The element inside at a position from 0; ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when there is none. */
+/* The element inside at a position from 0; ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when there is none. Only elements that are
+ * there count, in the order in which they arrived or were made, which need not be that of the schema. */
 int zrkapi_Element_getElementAt(zrkapi_Element* element, zrkapi_Element** result, size_t position);
 
-/* The element inside that has the name. In a tree that may be written, one that the schema knows is made if need be; in
- * a read-only tree it is ZRKAPI_ERROR_ITEM_NOT_FOUND. */
+/* The element inside that has the name. In a read-only tree, one that is missing is ZRKAPI_ERROR_ITEM_NOT_FOUND, or in
+ * a choice ZRKAPI_ERROR_ILLEGAL_ARG. In a tree that may be written, one that the schema knows is made if need be; but a
+ * choice that has a selection answers with that, whatever the name: zrkapi_Element_setChoice changes it. */
 int zrkapi_Element_getElement(zrkapi_Element* element, zrkapi_Element** result, const char* nameString,
                               zrkapi_Name* name);
 
@@ -784,13 +789,19 @@ int zrkapi_Element_hasElementEx(zrkapi_Element* element, const char* nameString,
                                 int reserved);
 int zrkapi_Element_hasElement(zrkapi_Element* element, const char* nameString, zrkapi_Name* name);
 
-/* The one element inside a choice. */
+/* The one element inside a choice; ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when nothing is selected. */
 int zrkapi_Element_getChoice(zrkapi_Element* element, zrkapi_Element** result);
 
-/* The value, converted where its type allows it, else ZRKAPI_ERROR_INVALID_CONVERSION. The index counts the values of
- * an array from 0 and is 0 for any other element; ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when there is no such value. A text
- * stays valid while the element does or, where a value was converted to text, until the same thread asks for the next
- * one. */
+/* The value. The index counts the values of an array from 0 and must be 0 for any other element;
+ * ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when there is no such value, as in an element that is null.
+ *
+ * Every value can be read as a string, whatever the locale: 1.500000, 2024-01-15T10:30:45.123+01:30. Characters and
+ * numbers can be read as any number, reals as integers without their fraction, but INT64 and FLOAT64 not as Float32,
+ * and INT64 not as Int32. Bools and the letters T, F, Y and N can be read as each other. Anything else, and a real that
+ * the integer can't hold, is ZRKAPI_ERROR_INVALID_CONVERSION: a string isn't read as a number.
+ *
+ * The text of a STRING stays valid until its element changes or goes; that of a converted value until the same thread
+ * asks for the next one. */
 int zrkapi_Element_getValueAsBool(zrkapi_Element* element, int* value, size_t index);
 int zrkapi_Element_getValueAsChar(zrkapi_Element* element, char* value, size_t index);
 int zrkapi_Element_getValueAsInt32(zrkapi_Element* element, int* value, size_t index);
@@ -808,9 +819,15 @@ int zrkapi_Element_getValueAsElement(zrkapi_Element* element, zrkapi_Element** v
 /* The name of an enumeration's constant. */
 int zrkapi_Element_getValueAsName(zrkapi_Element* element, zrkapi_Name** value, size_t index);
 
-/* Sets a value, converted to the type of the element, else ZRKAPI_ERROR_INVALID_CONVERSION. In an array the index says
- * which value to replace, and ZRKAPI_ELEMENT_INDEX_END appends one; it is 0 for any other element. Texts and records
- * are copied. Elements of received messages refuse with ZRKAPI_ERROR_ILLEGAL_ACCESS. */
+/* Sets a value. In an array the index says which value to replace, and ZRKAPI_ELEMENT_INDEX_END appends one; it is 0
+ * for any other element. Elements of received messages refuse with ZRKAPI_ERROR_ILLEGAL_ACCESS.
+ *
+ * Numbers are converted as they are for reading; besides, an Int64 goes into an INT32 where it fits, and a real that
+ * an integer can't hold becomes the smallest one. Every value goes into a STRING. A string goes into every element that
+ * has values: a number as in C (010 is 8), a bool as true, yes, y, false, no or n, a date or time as in
+ * 2024-01-15T10:30:45.123+01:30, a constant by its name. An Int32 sets an enumeration to the constant of that value or,
+ * among strings, at that position. A string that is no such number or bool and an Int64 that doesn't fit are
+ * ZRKAPI_ERROR_ILLEGAL_ARG; types that don't convert and invalid DATEs and TIMEs ZRKAPI_ERROR_INVALID_CONVERSION. */
 int zrkapi_Element_setValueBool(zrkapi_Element* element, int value, size_t index);
 int zrkapi_Element_setValueChar(zrkapi_Element* element, char value, size_t index);
 int zrkapi_Element_setValueInt32(zrkapi_Element* element, int value, size_t index);
@@ -828,8 +845,8 @@ int zrkapi_Element_setValueFromName(zrkapi_Element* element, zrkapi_Name* value,
 /* Always ZRKAPI_ERROR_INVALID_CONVERSION: no value can be made of an element. */
 int zrkapi_Element_setValueFromElement(zrkapi_Element* element, zrkapi_Element* value, size_t index);
 
-/* Sets the value of the element inside that has the name, and makes the element if need be. Otherwise like
- * zrkapi_Element_setValueBool. */
+/* Sets the value of the element inside that has the name, and makes the element if need be; in a choice, in place of
+ * what was selected. Otherwise like zrkapi_Element_setValueBool. */
 int zrkapi_Element_setElementBool(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, int value);
 int zrkapi_Element_setElementChar(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, char value);
 int zrkapi_Element_setElementInt32(zrkapi_Element* element, const char* nameString, zrkapi_Name* name, int value);
@@ -851,15 +868,15 @@ int zrkapi_Element_setElementFromName(zrkapi_Element* element, const char* nameS
 int zrkapi_Element_setElementFromField(zrkapi_Element* element, const char* nameString, zrkapi_Name* name,
                                        zrkapi_Element* value);
 
-/* Selects the alternative of a choice by its name, and hands it out. What was selected before is gone, with all inside.
- * The index isn't used. */
+/* Selects the alternative of a choice by its name, and hands it out. Another one that was selected before is gone,
+ * with all inside, and its handles must not be used any more. The index isn't used. */
 int zrkapi_Element_setChoice(zrkapi_Element* element, zrkapi_Element** result, const char* nameString,
                              zrkapi_Name* name, size_t index);
 
 /* Appends an empty sequence or choice to an array of them, and hands it out. */
 int zrkapi_Element_appendElement(zrkapi_Element* element, zrkapi_Element** result);
 
-/* Writes the element with all that is inside. */
+/* Writes the element with all that is inside, for people to read: quotes within strings are not escaped. */
 int zrkapi_Element_print(zrkapi_Element* element, zrkapi_StreamWriter writer, void* stream, int level,
                          int spacesPerLevel);
 
@@ -871,7 +888,7 @@ int zrkapi_Element_print(zrkapi_Element* element, zrkapi_StreamWriter writer, vo
 zrkapi_Name* zrkapi_Constant_name(zrkapi_Constant* constant);
 const char* zrkapi_Constant_description(zrkapi_Constant* constant);
 
-/* Always 0: schemas have no other status yet. */
+/* Always 0, which means active, whatever the schema says. */
 int zrkapi_Constant_status(zrkapi_Constant* constant);
 
 /* The ZRKAPI_DATATYPE_ of the value: BOOL, CHAR, INT32, INT64, FLOAT32, FLOAT64, DATETIME or STRING. */
@@ -891,7 +908,7 @@ int zrkapi_Constant_getValueAsString(zrkapi_Constant* constant, const char** val
 void zrkapi_Constant_setUserData(zrkapi_Constant* constant, void* userData);
 void* zrkapi_Constant_userData(zrkapi_Constant* constant);
 
-/* The name of the enumeration, and what the schema says of it. */
+/* The name of the enumeration's type, and an empty description. */
 zrkapi_Name* zrkapi_ConstantList_name(zrkapi_ConstantList* list);
 const char* zrkapi_ConstantList_description(zrkapi_ConstantList* list);
 
@@ -899,7 +916,7 @@ const char* zrkapi_ConstantList_description(zrkapi_ConstantList* list);
 int zrkapi_ConstantList_numConstants(zrkapi_ConstantList* list);
 int zrkapi_ConstantList_datatype(zrkapi_ConstantList* list);
 
-/* Always 0: schemas have no other status yet. */
+/* Always 0, which means active, whatever the schema says. */
 int zrkapi_ConstantList_status(zrkapi_ConstantList* list);
 
 /* The constant of that name, or null. Give the name as a text or as a handle, which is faster and decides when both are
@@ -923,7 +940,7 @@ void* zrkapi_ConstantList_userData(zrkapi_ConstantList* list);
 zrkapi_Name* zrkapi_SchemaElementDefinition_name(zrkapi_SchemaElementDefinition* definition);
 const char* zrkapi_SchemaElementDefinition_description(zrkapi_SchemaElementDefinition* definition);
 
-/* Always 0: schemas have no other status yet. */
+/* Always 0, which means active, whatever the schema says. */
 int zrkapi_SchemaElementDefinition_status(zrkapi_SchemaElementDefinition* definition);
 
 /* The type of the element's values. */
@@ -942,7 +959,8 @@ size_t zrkapi_SchemaElementDefinition_maxValues(zrkapi_SchemaElementDefinition* 
 void zrkapi_SchemaElementDefinition_setUserData(zrkapi_SchemaElementDefinition* definition, void* userData);
 void* zrkapi_SchemaElementDefinition_userData(zrkapi_SchemaElementDefinition* definition);
 
-/* Writes the definition with all that is inside, on one line also when the spaces per level are 0. */
+/* Writes the definition with all that is inside, on one line also when the spaces per level are 0. A type within itself
+ * is written as empty braces. */
 int zrkapi_SchemaElementDefinition_print(zrkapi_SchemaElementDefinition* definition, zrkapi_StreamWriter writer,
                                          void* stream, int level, int spacesPerLevel);
 
@@ -950,7 +968,7 @@ int zrkapi_SchemaElementDefinition_print(zrkapi_SchemaElementDefinition* definit
 zrkapi_Name* zrkapi_SchemaTypeDefinition_name(zrkapi_SchemaTypeDefinition* type);
 const char* zrkapi_SchemaTypeDefinition_description(zrkapi_SchemaTypeDefinition* type);
 
-/* Always 0: schemas have no other status yet. */
+/* Always 0, which means active, whatever the schema says. */
 int zrkapi_SchemaTypeDefinition_status(zrkapi_SchemaTypeDefinition* type);
 
 /* The ZRKAPI_DATATYPE_ of the values. */
@@ -990,15 +1008,15 @@ int zrkapi_SchemaTypeDefinition_print(zrkapi_SchemaTypeDefinition* type, zrkapi_
  * session lends its services; a reference keeps one beyond the session. Operations and definitions belong to their
  * service. */
 
-/* The name, such as "//zrk/refdata", and what the schema says of the service. */
+/* The name in lower case, such as "//zrk/refdata", and what the schema says of the service. */
 const char* zrkapi_Service_name(zrkapi_Service* service);
 const char* zrkapi_Service_description(zrkapi_Service* service);
 
-/* The service at which identities are authorized for this one. */
+/* The service at which identities are authorized for this one; the empty text when there is none. */
 const char* zrkapi_Service_authorizationServiceName(zrkapi_Service* service);
 
 /* An operation by its position in the schema, or by its name, which is given as a text or as a handle; the handle
- * decides when both are given. */
+ * decides when both are given. ZRKAPI_ERROR_INDEX_OUT_OF_RANGE or ZRKAPI_ERROR_ITEM_NOT_FOUND when there is none. */
 size_t zrkapi_Service_numOperations(zrkapi_Service* service);
 int zrkapi_Service_getOperationAt(zrkapi_Service* service, zrkapi_Operation** operation, size_t index);
 int zrkapi_Service_getOperation(zrkapi_Service* service, zrkapi_Operation** operation, const char* nameString,
@@ -1037,7 +1055,7 @@ int zrkapi_Service_createResponseEvent(zrkapi_Service* service, const zrkapi_Cor
 int zrkapi_Service_print(zrkapi_Service* service, zrkapi_StreamWriter writer, void* stream, int level,
                          int spacesPerLevel);
 
-/* The name of the operation, and what the schema says of it. */
+/* The name of the operation, and the description of its service. */
 const char* zrkapi_Operation_name(zrkapi_Operation* operation);
 const char* zrkapi_Operation_description(zrkapi_Operation* operation);
 
