@@ -60,7 +60,7 @@ void takeOffset(std::string_view* text, zrkapi_Datetime* value) {
     value->parts |= ZRKAPI_DATETIME_OFFSET;
 }
 
-char* writeNumber(char* text, uint64_t number, size_t minimumDigits) {
+char* writeDigits(char* text, uint64_t number, size_t minimumDigits) {
     char digits[20];
     const size_t numDigits = std::to_chars(digits, std::end(digits), number).ptr - digits;
     text = std::fill_n(text, minimumDigits - std::min(minimumDigits, numDigits), '0');
@@ -105,12 +105,11 @@ zrkapi_HighPrecisionDatetime DatetimeTextUtil::parse(std::string_view text) {
         }
         return number.has_value();
     };
-    if (take("", 4, ZRKAPI_DATETIME_YEAR, &datetime.year) && take("-", 2, ZRKAPI_DATETIME_MONTH, &datetime.month)) {
-        take("-", 2, ZRKAPI_DATETIME_DAY, &datetime.day);
-    }
+    take("", 4, ZRKAPI_DATETIME_YEAR, &datetime.year);
+    if (take("-", 2, ZRKAPI_DATETIME_MONTH, &datetime.month)) take("-", 2, ZRKAPI_DATETIME_DAY, &datetime.day);
     if (text.starts_with('T')) text.remove_prefix(1);
-    if (take("", 2, ZRKAPI_DATETIME_HOURS, &datetime.hours) &&
-        take(":", 2, ZRKAPI_DATETIME_MINUTES, &datetime.minutes)) {
+    take("", 2, ZRKAPI_DATETIME_HOURS, &datetime.hours);
+    if (take(":", 2, ZRKAPI_DATETIME_MINUTES, &datetime.minutes)) {
         take(":", 2, ZRKAPI_DATETIME_SECONDS, &datetime.seconds);
     }
     takeFraction(&text, &value);
@@ -124,7 +123,7 @@ std::string_view DatetimeTextUtil::format(const zrkapi_HighPrecisionDatetime& va
     char* end = buffer;
     const auto write = [&](std::string_view separator, bool isKnown, uint64_t number, size_t numDigits) {
         end = std::copy(separator.begin(), separator.end(), end);
-        end = isKnown ? writeNumber(end, number, numDigits) : std::fill_n(end, numDigits, '?');
+        end = isKnown ? writeDigits(end, number, numDigits) : std::fill_n(end, numDigits, '?');
     };
 
     const bool hasDate = has(ZRKAPI_DATETIME_DATE), hasTime = has(ZRKAPI_DATETIME_TIME | ZRKAPI_DATETIME_FRACTION);
