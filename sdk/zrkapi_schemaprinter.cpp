@@ -8,7 +8,7 @@ namespace Tarnwell {
 namespace {
 
 constexpr size_t maxDepth = 100;  // of types within types
-constexpr int maxTypes = 100'000;
+constexpr std::streamoff maxLength = 64 << 20;
 
 }  // namespace
 
@@ -50,7 +50,7 @@ void SchemaPrinter::printElementBody(const SchemaFieldDefImpl& element, int64_t 
              << (element.isArray() ? " [] {" : "{");
     endLine();
     if (d_openTypes.size() < maxDepth && std::ranges::find(d_openTypes, &type) == d_openTypes.end() &&
-        ++d_numTypes <= maxTypes) {
+        d_stream.tellp() < maxLength) {
         printType(type, level + 1);
     }
     startLine(level) << "}";

@@ -1,5 +1,5 @@
 // Writes schema definitions as text, with everything that they consist of. Types may contain themselves: inside itself
-// a type is written as an empty pair of braces. So is every type once a printer has written very many, since a short
+// a type is written as an empty pair of braces. So is every type once the text has become very long, since a short
 // definition can stand for a text without measure.
 #pragma once
 
@@ -29,7 +29,6 @@ private:
     std::ostream& d_stream;
     const int d_spacesPerLevel;
     std::vector<const SchemaTypeDefImpl*> d_openTypes;
-    int d_numTypes = 0;
 };
 
 }  // namespace Tarnwell
