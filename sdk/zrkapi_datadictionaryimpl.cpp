@@ -43,10 +43,13 @@ int DataDictionaryImpl::addType(std::unique_ptr<SchemaTypeDefImpl> type) {
 std::shared_ptr<FieldImpl> makeElement(std::shared_ptr<const DataDictionaryImpl> dictionary,
                                        SchemaFieldDefImpl& definition, bool isReadOnly) {
     struct Kept {
+        Kept(std::shared_ptr<const DataDictionaryImpl> dictionary, SchemaFieldDefImpl& definition, bool isReadOnly)
+            : dictionary(std::move(dictionary)), element(definition, isReadOnly) {}
+
         std::shared_ptr<const DataDictionaryImpl> dictionary;
         FieldImpl element;  // destroyed before what it points to
     };
-    const std::shared_ptr<Kept> kept(new Kept{std::move(dictionary), FieldImpl(definition, isReadOnly)});
+    const auto kept = std::make_shared<Kept>(std::move(dictionary), definition, isReadOnly);
     return {kept, &kept->element};
 }
 

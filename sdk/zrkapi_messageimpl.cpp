@@ -16,11 +16,18 @@ void MessageImpl::addCorrelationId(const zrkapi_CorrelationId& id) {
     }
 }
 
+void MessageImpl::setCorrelationId(const zrkapi_CorrelationId& id) {
+    d_firstId = OwnedCorrelationId(id);  // first, as the id may be one of the others
+    d_otherIds.clear();
+}
+
 void MessageImpl::print(std::ostream& stream, int level, int spacesPerLevel) const {
-    static constexpr const char* fragmentNames[] = {nullptr, "START", "INTERMEDIATE", "END"};
     if (fragmentType != ZRKAPI_FRAGMENT_NONE) {
+        const char* const fragment = fragmentType == ZRKAPI_FRAGMENT_START ? "START"
+                                     : fragmentType == ZRKAPI_FRAGMENT_END ? "END"
+                                                                           : "INTERMEDIATE";
         qorim::writeBlanks(stream, level * std::abs(int64_t{spacesPerLevel}));
-        stream << "'fragmentType'='Message::FRAGMENT_" << fragmentNames[fragmentType] << "'\n";
+        stream << "'fragmentType'='Message::FRAGMENT_" << fragment << "'\n";
     }
     if (elements) elements->print(stream, level, spacesPerLevel);
 }

@@ -23,6 +23,7 @@ public:
     }
 
     void addCorrelationId(const zrkapi_CorrelationId& id);
+    void setCorrelationId(const zrkapi_CorrelationId& id);  // in place of all others
     size_t numCorrelationIds() const { return d_firstId ? 1 + d_otherIds.size() : 0; }
     const zrkapi_CorrelationId& correlationId(size_t index) const { return index ? d_otherIds[index - 1] : *d_firstId; }
 
@@ -31,9 +32,10 @@ public:
 
     void print(std::ostream& stream, int level, int spacesPerLevel) const;
 
-    std::shared_ptr<IElement> elements;  // the root element
-    Ref<zrkapi_Service> service;
-    int64_t topicId = noTopic;  // the provider's topic that the message is about
+    Ref<zrkapi_Service> service;               // owns what the schema says of the elements, so it goes after them
+    std::shared_ptr<IElement> elements;        // the root element
+    std::shared_ptr<const std::string> topic;  // for the log; null for most messages
+    int64_t topicId = noTopic;                 // the provider's topic that the message is about
     int fragmentType = ZRKAPI_FRAGMENT_NONE;
     int recapType = ZRKAPI_RECAPTYPE_NONE;
     std::span<const char> privateData;

@@ -48,6 +48,9 @@ TEST(Message, givesItsCorrelationIds) {
     ASSERT_EQ(zrkapi_Message_numCorrelationIds(message.get()), 3);
     for (size_t i = 0; i < 3; ++i) EXPECT_EQ(zrkapi_Message_correlationId(message.get(), i).value.intValue, i + 1);
     EXPECT_EQ(zrkapi_Message_correlationId(message.get(), 3).valueType, unsigned{ZRKAPI_CORRELATION_UNSET});
+    message->setCorrelationId(message->correlationId(2));
+    ASSERT_EQ(zrkapi_Message_numCorrelationIds(message.get()), 1);
+    EXPECT_EQ(zrkapi_Message_correlationId(message.get(), 0).value.intValue, 3u);
     EXPECT_EQ(zrkapi_Message_numCorrelationIds(make<MessageImpl>().get()), 0);
 }
 
