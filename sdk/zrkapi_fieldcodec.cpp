@@ -42,10 +42,20 @@ int universalTag(const SchemaFieldDefImpl& definition, bool isItem, bool hasBina
     }
 }
 
+// Whether the value stands inside a wrapper, which is empty for null.
+bool hasWrapper(const SchemaFieldDefImpl& member) { return member.minValues == 0 && member.isNillable; }
+
+// A simple alternative of a choice is written without its wrapper, and read either way: the form of the tag tells. The
+// others couldn't be told from a wrapper, so they always have theirs.
+bool hasWrapperInChoice(const SchemaFieldDefImpl& alternative, bool isConstructed) {
+    return hasWrapper(alternative) && isConstructed;
+}
+
 qent::Date dateOf(const zrkapi_Datetime& value) { return {value.year, value.month, value.day}; }
 qent::Time timeOf(const zrkapi_HighPrecisionDatetime& value) {
     const zrkapi_Datetime& time = value.datetime;
-    return qent::Time(time.hours, time.minutes, time.seconds, time.milliseconds, int(value.picoseconds / 1'000'000));
+    const uint32_t picoseconds = time.parts & ZRKAPI_DATETIME_FRACTION ? value.picoseconds : 0;  // else not checked
+    return qent::Time(time.hours, time.minutes, time.seconds, time.milliseconds, int(picoseconds / 1'000'000));
 }
 
 // The defaults of dates and times stand for no value.
@@ -101,7 +111,7 @@ int FieldEncoder::encodeSequence(const FieldImpl& sequence) {
     const qutber::BerEncoder::Nesting nesting(&d_encoder);
     int position = 0;
     for (const auto& definition : sequence.type().elements()) {
-        if (encodeMember(*definition, sequence.findAt(position++)) != 0) {
+        if (encodeSequenceField(*definition, sequence.findAt(position++)) != 0) {
             d_encoder.logError(e_CONTEXT_SPECIFIC, definition->id, definition->name.string());
             return -1;
         }
@@ -109,13 +119,13 @@ int FieldEncoder::encodeSequence(const FieldImpl& sequence) {
     return 0;
 }
 
-int FieldEncoder::encodeMember(const SchemaFieldDefImpl& definition, const FieldImpl* member) {
-    const bool isOptional = definition.minValues == 0, isPresent = member && !member->isNull();
-    if (isOptional && definition.isNillable) {
+int FieldEncoder::encodeSequenceField(const SchemaFieldDefImpl& definition, const FieldImpl* member) {
+    const bool isPresent = member && !member->isNull();
+    if (hasWrapper(definition)) {
         return d_encoder.encodeConstructed(e_CONTEXT_SPECIFIC, definition.id,
                                            [&] { return isPresent ? encode(*member, e_CONTEXT_SPECIFIC, 0) : 0; });
     }
-    if (isOptional && !isPresent) return 0;
+    if (definition.minValues == 0 && !isPresent) return 0;
     return member ? encode(*member, e_CONTEXT_SPECIFIC, definition.id) : -1;
 }
 
@@ -127,30 +137,34 @@ int FieldEncoder::encodeSelection(const FieldImpl& choice, int tagClass, int tag
     }
     const qutber::BerEncoder::Nesting nesting(&d_encoder);
     const FieldImpl& selection = *std::get<FieldImpl::Elements>(choice.d_content).at(0);
-    const int result = encode(selection, e_CONTEXT_SPECIFIC, selection.definition().id);
-    if (result != 0) {
-        d_encoder.logError(e_CONTEXT_SPECIFIC, selection.definition().id, selection.name().string());
-    }
+    const SchemaFieldDefImpl& definition = selection.definition();
+    const int result = hasWrapperInChoice(definition, definition.isArray() || definition.type->isComplex())
+                           ? encodeSequenceField(definition, &selection)
+                           : encode(selection, e_CONTEXT_SPECIFIC, definition.id);
+    if (result != 0) d_encoder.logError(e_CONTEXT_SPECIFIC, definition.id, definition.name.string());
     return result;
 }
 
 int FieldEncoder::encodeArray(const FieldImpl& array, int tagClass, int tagNumber) {
     if (tagClass == e_UNIVERSAL) return -1;  // arrays are members only
     if (array.numValues() == 0 && !d_encoder.options().encodeEmptyArrays) return 0;
-    const auto* const elements = std::get_if<FieldImpl::Array>(&array.d_content);
-    const int itemTag = universalTag(array.definition(), true, d_encoder.options().encodeDateAndTimeTypesAsBinary);
     return d_encoder.encodeConstructed(tagClass, tagNumber, [&] {
         const qutber::BerEncoder::Nesting nesting(&d_encoder);
         for (size_t i = 0; i < array.numValues(); ++i) {
-            const int result = elements ? encode(*(*elements)[i], e_UNIVERSAL, itemTag)
-                                        : encodeValue(array.type(), array.valueAt(i), e_UNIVERSAL, itemTag);
-            if (result != 0) {
+            if (encodeArrayEntry(array, i) != 0) {
                 d_encoder.logError(tagClass, tagNumber, {}, static_cast<int>(i));
                 return -1;
             }
         }
         return 0;
     });
+}
+
+int FieldEncoder::encodeArrayEntry(const FieldImpl& array, size_t index) {
+    const int tagNumber = universalTag(array.definition(), true, d_encoder.options().encodeDateAndTimeTypesAsBinary);
+    const auto* const elements = std::get_if<FieldImpl::Array>(&array.d_content);
+    return elements ? encode(*(*elements)[index], e_UNIVERSAL, tagNumber)
+                    : encodeValue(array.type(), array.valueAt(index), e_UNIVERSAL, tagNumber);
 }
 
 int FieldEncoder::encodeValue(const SchemaTypeDefImpl& type, const Value& value, int tagClass, int tagNumber) {
@@ -219,20 +233,19 @@ int FieldDecoder::decodeContents(Node* node, FieldImpl* element) {
 int FieldDecoder::decodeSequence(Node* node, FieldImpl* sequence) {
     return node->decodeMembers([&](Node* child) {
         const int position = sequence->positionOf(child->tagNumber(), &SchemaFieldProperties::id);
-        return position < 0 ? child->skipUnknownMember() : decodeMember(child, sequence->getOrMakeAt(position));
+        if (position < 0) return child->skipUnknownMember();
+        FieldImpl* const member = sequence->getOrMakeAt(position);
+        return decodeMember(child, member, hasWrapper(member->definition()));
     });
 }
 
-int FieldDecoder::decodeMember(Node* node, FieldImpl* member) {
-    const SchemaFieldDefImpl& definition = member->definition();
-    const bool isOptional = definition.minValues == 0;
+int FieldDecoder::decodeMember(Node* node, FieldImpl* member, bool isWrapped) {
     const auto decodeValue = [&](Node* inner) {
-        if (isOptional && !member->isArray()) member->setNull();
         if (int error = decodeContents(inner, member)) return error;
         return inner->readTrailer();
     };
-    node->setMember(definition.name.string(), node->formattingMode());
-    if (!isOptional || !definition.isNillable) return decodeValue(node);
+    node->setMember(member->name().string(), node->formattingMode());
+    if (!isWrapped) return decodeValue(node);
     if (int error = node->decodeNillable(decodeValue)) return error;
     return node->readTrailer();
 }
@@ -241,9 +254,8 @@ int FieldDecoder::decodeChoice(Node* node, FieldImpl* choice) {
     return node->decodeSelection([&](Node* child) {
         const int position = choice->type().findPosition(child->tagNumber());
         if (position < 0) return child->skipUnknownMember();
-        choice->setNull();  // the last selection counts
-        if (int error = decodeContents(child, choice->getOrMakeAt(position))) return error;
-        return child->readTrailer();
+        FieldImpl* const selection = choice->selectAt(position);  // the last one counts
+        return decodeMember(child, selection, hasWrapperInChoice(selection->definition(), child->isConstructed()));
     });
 }
 

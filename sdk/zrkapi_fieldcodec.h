@@ -16,9 +16,12 @@ public:
     [[nodiscard]] int encode(const FieldImpl& element);
     [[nodiscard]] int encode(const FieldImpl& element, int tagClass, int tagNumber);
 
+    // For those who write only a part of a sequence or array. The member is null where it was never made.
+    [[nodiscard]] int encodeSequenceField(const SchemaFieldDefImpl& definition, const FieldImpl* member);
+    [[nodiscard]] int encodeArrayEntry(const FieldImpl& array, size_t index);
+
 private:
     int encodeSequence(const FieldImpl& sequence);
-    int encodeMember(const SchemaFieldDefImpl& definition, const FieldImpl* member);
     int encodeSelection(const FieldImpl& choice, int tagClass, int tagNumber);
     int encodeArray(const FieldImpl& array, int tagClass, int tagNumber);
     int encodeValue(const SchemaTypeDefImpl& type, const Value& value, int tagClass, int tagNumber);
@@ -40,7 +43,7 @@ private:
     int readHeader(Node* node, const SchemaFieldDefImpl& definition, bool isItem);
     int decodeContents(Node* node, FieldImpl* element);
     int decodeSequence(Node* node, FieldImpl* sequence);
-    int decodeMember(Node* node, FieldImpl* member);
+    int decodeMember(Node* node, FieldImpl* member, bool isWrapped);
     int decodeChoice(Node* node, FieldImpl* choice);
     int decodeArray(Node* node, FieldImpl* array);
     int decodeItem(FieldImpl* array);

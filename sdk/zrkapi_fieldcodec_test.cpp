@@ -34,7 +34,7 @@ struct Member {
 
     FieldImpl* get() {
         FieldImpl* member = nullptr;
-        EXPECT_EQ(root.getOrMakeElement(&member, "member"), 0);
+        EXPECT_EQ(root.getOrMakeElementByText(&member, "member"), 0);
         return member;
     }
     std::string octets(const qutber::BerEncoderOptions& options = {}) const {
@@ -145,6 +145,42 @@ TEST(FieldCodec, writesDatesAsTextOrBinary) {
     }
 }
 
+TEST(FieldCodec, writesNothingOfAFractionThatIsNotKnown) {
+    TestSchema schema;
+    SchemaFieldDefImpl definition({.name = Name("time"), .type = schema.type(ZRKAPI_DATATYPE_TIME)});
+    FieldImpl time(definition);
+    ASSERT_EQ(time.setValue(zrkapi_HighPrecisionDatetime{{ZRKAPI_DATETIME_TIME, 23, 59, 59, 999, 0, 0, 0, 0}, ~0u}), 0);
+    EXPECT_EQ(encode(time).substr(2), "23:59:59.999+00:00");
+}
+
+TEST(FieldCodec, wrapsAlternativesThatCanBeNull) {
+    TestSchema schema;
+    SchemaTypeDefImpl* const number = schema.type(ZRKAPI_DATATYPE_INT32);
+    SchemaTypeDefImpl* const row = schema.sequence({{.name = Name("x"), .type = number}});
+    SchemaFieldDefImpl definition(
+        {.name = Name("choice"),
+         .type = schema.choice({{.name = Name("number"), .id = 1, .type = number, .isNillable = true},
+                                {.name = Name("row"), .id = 2, .type = row, .isNillable = true}})});
+    const struct {
+        const char* octets;
+        const char* text;
+        const char* again = octets;  // where it differs
+    } cases[] = {
+        {"81 01 07", "number = 7"},
+        {"A1 80 80 01 07 00 00", "number = 7", "81 01 07"},
+        {"A2 80 A0 80 80 01 07 00 00 00 00", "row = { x = 7 }"},
+        {"A2 80 00 00", "row = { }"},
+    };
+    const auto inChoice = [](const char* octets) { return std::string("30 80 A0 80 ") + octets + " 00 00 00 00"; };
+    for (const auto& [octets, text, again] : cases) {
+        FieldImpl choice(definition);
+        qutber::BerDecoder decoder;
+        EXPECT_EQ(decode(fromHex(inChoice(octets)), &choice, &decoder), 0) << decoder.loggedMessages();
+        EXPECT_EQ(print(choice), std::string("choice = { ") + text + " }");
+        EXPECT_EQ(toHex(encode(choice)), inChoice(again));
+    }
+}
+
 TEST(FieldCodec, refusesWhatHasNoForm) {
     TestSchema schema;
     SchemaTypeDefImpl* const number = schema.type(ZRKAPI_DATATYPE_INT32);
@@ -158,6 +194,12 @@ TEST(FieldCodec, refusesWhatHasNoForm) {
     Member enumeration(member);
     enumeration.get();
     EXPECT_EQ(encode(enumeration.root), "failed");
+
+    member.type = schema.type(ZRKAPI_DATATYPE_ENUMERATION, ZRKAPI_DATATYPE_FLOAT64);
+    ASSERT_EQ(member.type->enumeration()->add({Name("HALF"), "", 0.5}), 0);
+    Member real(member);
+    ASSERT_EQ(real.get()->setValue(Name("HALF")), 0);
+    EXPECT_EQ(encode(real.root), "failed");  // only integers and texts have a number
 
     member.type = schema.type(ZRKAPI_DATATYPE_DATETIME);
     for (const char* text : {"2024-13-01", "24:00:00", "2024-01-15+24:00"}) {
@@ -197,16 +239,16 @@ std::string sample(const Message& message) {
     FieldImpl root(const_cast<SchemaFieldDefImpl&>(message.definition));
     FieldImpl *rows = nullptr, *row = nullptr, *side = nullptr, *content = nullptr;
     EXPECT_EQ(root.setElement(Name("text"), std::string("hello")), 0);
-    EXPECT_EQ(root.getOrMakeElement(&rows, "rows"), 0);
+    EXPECT_EQ(root.getOrMakeElementByText(&rows, "rows"), 0);
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(rows->appendElement(&row), 0);
         EXPECT_EQ(row->setElement(Name("time"), std::string("2024-01-15T10:30:00Z")), 0);
         EXPECT_EQ(row->setElement(Name("x"), i), 0);
     }
-    EXPECT_EQ(root.getOrMakeElement(&content, "content"), 0);
+    EXPECT_EQ(root.getOrMakeElementByText(&content, "content"), 0);
     EXPECT_EQ(content->setChoice(&row, Name("row")), 0);
     EXPECT_EQ(row->setElement(Name("x"), 7), 0);
-    EXPECT_EQ(root.getOrMakeElement(&side, "side"), 0);
+    EXPECT_EQ(root.getOrMakeElementByText(&side, "side"), 0);
     EXPECT_EQ(side->setValue(Name("SELL"), ZRKAPI_ELEMENT_INDEX_END), 0);
     return encode(root);
 }
@@ -250,6 +292,7 @@ TEST(FieldCodec, keepsOnlyWhatItCouldRead) {
         {number, 1, "85 01 07 81 01 05", "", "member = 5"},
         {number, 1, "81 01 06 81 01 05", "", "member = 5"},
         {number, 1, "81 05 01 01 01 01 01", "Error reading value for simple type", "member = "},
+        {number, 1, "81 01 06 81 05 01 01 01 01 01", "Error reading value for simple type", "member = 6"},
         {number, 1, "A1 80 00 00", "Expected PRIMITIVE tag type for simple type", "member = "},
         {number, 1, "02 01 05", "Expected CONTEXT tag class inside sequence", ""},
         {number, unbounded, "A1 80 02 01 01 02 00 04 01 05 00 00", "Unexpected tag number", "member[] = { 1 0 }"},

@@ -15,12 +15,6 @@ namespace {
 
 const char* textOf(Name name) { return name.string().c_str(); }
 
-int refuseToStore(const SchemaFieldDefImpl& array, size_t index, size_t numValues) {
-    return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE,
-                "Attempt to set out of range index '%td' on array element '%s' that has %zu value(s).",
-                static_cast<ptrdiff_t>(index), textOf(array.name), numValues);
-}
-
 }  // namespace
 
 FieldImpl* FieldImpl::Elements::make(size_t slot, size_t numSlots, SchemaFieldDefImpl& definition, bool isReadOnly) {
@@ -87,6 +81,11 @@ FieldImpl* FieldImpl::getOrMakeAt(int position) {
     return elements.make(slot, isChoice() ? 1 : type().numElements(), *type().elements()[position], d_isReadOnly);
 }
 
+FieldImpl* FieldImpl::selectAt(int position) {
+    if (isChoice() && !findAt(position)) setNull();
+    return getOrMakeAt(position);
+}
+
 FieldImpl* FieldImpl::findElement(Name name) const { return findAt(type().findPosition(name)); }
 
 int FieldImpl::getElement(IElement** result, Name name) const {
@@ -122,7 +121,7 @@ int FieldImpl::refuseElement(Name name, const char* text, const char* blank) con
 int FieldImpl::getElementAt(IElement** result, size_t position) const {
     if (!type().isComplex()) return refusePosition();
     if (position >= numElements()) {
-        return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE, "Index '%td' out of bounds.", static_cast<ptrdiff_t>(position));
+        return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE, "Index '%td' out of bounds.", shown(position));
     }
     *result = std::get<Elements>(d_content).at(position);
     return 0;
@@ -145,27 +144,40 @@ int FieldImpl::findPosition(int* position, Name name, const char* text) const {
                 element);
 }
 
-int FieldImpl::getOrMakeElement(FieldImpl** result, Name name) {
+int FieldImpl::getOrMakeElement(FieldImpl** result, Name name, bool* hasExisted) {
     int position = -1;
     if (int rc = findPosition(&position, name, textOf(name))) return rc;
+    const size_t numBefore = numElements();
     *result = getOrMakeAt(position);
+    if (hasExisted) *hasExisted = numElements() == numBefore;
     return 0;
 }
 
-int FieldImpl::getOrMakeElement(FieldImpl** result, const char* text) {
+int FieldImpl::getOrMakeElementByText(FieldImpl** result, const char* text) {
     int position = -1;
     if (int rc = findPosition(&position, Name::findName(text), text)) return rc;
     *result = getOrMakeAt(position);
     return 0;
 }
 
+int FieldImpl::refuseElementOfArray() const {
+    return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "Attempt access sub-element on array element '%s'", textOf(name()));
+}
+
 int FieldImpl::getOrMakeElementById(FieldImpl** result, int id) {
-    if (isArray()) {
-        return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "Attempt access sub-element on array element '%s'", textOf(name()));
-    }
+    if (isArray()) return refuseElementOfArray();
     const int position = type().findPosition(id);
     if (position < 0) return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "Schema definition not found for id '%d'", id);
     *result = getOrMakeAt(position);
+    return 0;
+}
+
+int FieldImpl::getOrMakeElementAt(FieldImpl** result, size_t position) {
+    if (isArray()) return refuseElementOfArray();
+    if (position >= type().numElements()) {
+        return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "Schema definition not found at index '%td'", shown(position));
+    }
+    *result = getOrMakeAt(static_cast<int>(position));
     return 0;
 }
 
@@ -179,8 +191,7 @@ int FieldImpl::setChoice(FieldImpl** result, Name name) {
     if (position < 0) {
         return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "Schema definition not found for '%s'", textOf(name));
     }
-    if (!findAt(position)) setNull();
-    *result = getOrMakeAt(position);
+    *result = selectAt(position);
     return 0;
 }
 
@@ -213,7 +224,7 @@ int FieldImpl::checkIndex(size_t index) const {
     if (isArray() && index >= count) {
         return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE,
                     "Attempt to access out of range index '%td' on array element '%s' which has %zu value(s).",
-                    static_cast<ptrdiff_t>(index), textOf(name()), count);
+                    shown(index), textOf(name()), count);
     }
     if (!isArray() && index != 0) return refuseIndex(index);
     return count == 0 ? refuseEmpty() : 0;
@@ -258,6 +269,12 @@ int FieldImpl::setValue(Value value, size_t index) {
     return store(std::move(value), index);
 }
 
+int FieldImpl::refuseToStore(const SchemaFieldDefImpl& array, size_t index, size_t numValues) {
+    return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE,
+                "Attempt to set out of range index '%td' on array element '%s' that has %zu value(s).", shown(index),
+                textOf(array.name), numValues);
+}
+
 int FieldImpl::store(Value&& value, size_t index) {
     if (std::vector<Value>* const values = std::get_if<std::vector<Value>>(&d_content)) {
         if (index == ZRKAPI_ELEMENT_INDEX_END) {
@@ -271,7 +288,7 @@ int FieldImpl::store(Value&& value, size_t index) {
     }
     if (index != 0) {
         return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Attempt to set non-zero index '%td' on scalar element '%s'",
-                    static_cast<ptrdiff_t>(index), textOf(name()));
+                    shown(index), textOf(name()));
     }
     std::get<Value>(d_content) = std::move(value);
     return 0;
@@ -293,8 +310,7 @@ int FieldImpl::setElement(Name name, Value value, bool overwrite) {
         return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "%s", text.c_str());
     }
     if (!existing && definition.isArray()) return refuseToStore(definition, 0, 0);
-    if (!existing && isTaken) setNull();  // another alternative was selected
-    return getOrMakeAt(position)->store(std::move(value), 0);
+    return selectAt(position)->store(std::move(value), 0);
 }
 
 int FieldImpl::encodeBer(qutber::BerEncoder* encoder) const { return FieldEncoder(encoder).encode(*this); }

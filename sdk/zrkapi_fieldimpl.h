@@ -41,11 +41,15 @@ public:
     [[nodiscard]] int getValueAsElement(IElement** result, size_t index) const override;
     void print(std::ostream& stream, int level, int spacesPerLevel) const override;
 
+    // A simple value as it is kept, for those who know that the index is below numValues().
+    const Value& valueAt(size_t index) const;
+
     // Make the element within this one where the schema knows it and it doesn't exist yet. In a choice with a
-    // selection, that is the answer to every name.
-    [[nodiscard]] int getOrMakeElement(FieldImpl** result, Name name);
-    [[nodiscard]] int getOrMakeElement(FieldImpl** result, const char* name);
+    // selection, that is the answer to every name. The position is the one in the schema.
+    [[nodiscard]] int getOrMakeElement(FieldImpl** result, Name name, bool* hasExisted = nullptr);
+    [[nodiscard]] int getOrMakeElementByText(FieldImpl** result, const char* name);
     [[nodiscard]] int getOrMakeElementById(FieldImpl** result, int id);
+    [[nodiscard]] int getOrMakeElementAt(FieldImpl** result, size_t position);
 
     // Converts the value to the element's data type. In an array, the index ZRKAPI_ELEMENT_INDEX_END appends it.
     [[nodiscard]] int setValue(Value value, size_t index = 0);
@@ -99,10 +103,12 @@ private:
     int findPosition(int* position, Name name, const char* text) const;
     FieldImpl* findAt(int position) const;
     FieldImpl* getOrMakeAt(int position);
+    FieldImpl* selectAt(int position);  // the same, but another alternative of a choice gives way
 
     int refuseElement(Name name, const char* text, const char* blank) const;
+    int refuseElementOfArray() const;
+    static int refuseToStore(const SchemaFieldDefImpl& array, size_t index, size_t numValues);
     int checkIndex(size_t index) const;
-    const Value& valueAt(size_t index) const;  // the index has been checked
     int store(Value&& value, size_t index);
 
     SchemaFieldDefImpl& d_definition;

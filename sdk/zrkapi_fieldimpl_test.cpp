@@ -30,7 +30,7 @@ struct Tree {
 
     FieldImpl* get(const char* name) {
         FieldImpl* found = nullptr;
-        EXPECT_EQ(root.getOrMakeElement(&found, name), 0);
+        EXPECT_EQ(root.getOrMakeElementByText(&found, name), 0);
         return found;
     }
 };
@@ -60,6 +60,12 @@ TEST(FieldImpl, keepsElementsInTheOrderInWhichTheyWereMade) {
                           "Attempt to access sub-element on non-complex element 'a'."));
     tree.root.setNull();
     EXPECT_TRUE(tree.root.isNull());
+    for (const bool expected : {false, true}) {
+        FieldImpl* made = nullptr;
+        bool hasExisted = !expected;
+        EXPECT_EQ(tree.root.getOrMakeElement(&made, Name("a"), &hasExisted), 0);
+        EXPECT_EQ(hasExisted, expected);
+    }
 }
 
 TEST(FieldImpl, saysWhichElementIsMissing) {
@@ -80,12 +86,15 @@ TEST(FieldImpl, saysWhichElementIsMissing) {
                           "Choice sub-element not found for name 'text'."));
     EXPECT_TRUE(failsWith(tree.root.getOrMakeElement(&made, price), 0x6000D,
                           "Attempt to access unknown sub-element 'price' on element 'tree'"));
-    EXPECT_TRUE(failsWith(tree.get("rows")->getOrMakeElement(&made, "x"), 3,
+    EXPECT_TRUE(failsWith(tree.get("rows")->getOrMakeElementByText(&made, "x"), 3,
                           "Attempt to access sub-element('x') on array element 'rows'"));
     EXPECT_TRUE(
         failsWith(tree.root.getOrMakeElementById(&made, 99), 0x6000D, "Schema definition not found for id '99'"));
     EXPECT_EQ(tree.root.getOrMakeElementById(&made, 1), 0);
     EXPECT_EQ(made, tree.root.findElement(Name("b")));
+    EXPECT_TRUE(failsWith(tree.root.getOrMakeElementAt(&made, 6), 0x6000D, "Schema definition not found at index '6'"));
+    EXPECT_EQ(tree.root.getOrMakeElementAt(&made, 2), 0);
+    EXPECT_EQ(made, tree.root.findElement(Name("c")));
     EXPECT_EQ(found, nullptr);
 }
 
@@ -98,7 +107,7 @@ TEST(FieldImpl, selectsOneAlternativeOfAChoice) {
     ASSERT_EQ(number->setValue(5), 0);
     EXPECT_EQ(choice->setChoice(&other, Name("integer")), 0);
     EXPECT_EQ(print(*choice), "content = { number = 5 }");
-    EXPECT_EQ(choice->getOrMakeElement(&other, "text"), 0);
+    EXPECT_EQ(choice->getOrMakeElementByText(&other, "text"), 0);
     EXPECT_EQ(other, number);
 
     ASSERT_EQ(choice->setChoice(&text, Name("text")), 0);
@@ -137,6 +146,13 @@ TEST(FieldImpl, checksTheIndexesOfValues) {
     EXPECT_TRUE(failsWith(single->getValueAsString(&text, 1), 0x20002,
                           "Attempt to access non-zero index '1' on scalar element 'a'"));
     EXPECT_TRUE(failsWith(single->setValue(5, 1), 0x20002, "Attempt to set non-zero index '1' on scalar element 'a'"));
+    EXPECT_TRUE(failsWith(single->setValue(5, ZRKAPI_ELEMENT_INDEX_END), 0x20002,
+                          "Attempt to set non-zero index '-1' on scalar element 'a'"));
+    if constexpr (sizeof(size_t) > 4) {
+        EXPECT_TRUE(failsWith(
+            numbers->setValue(5, size_t(0x1'0000'0001)), 0x5000B,
+            "Attempt to set out of range index '4294967297' on array element 'numbers' that has 3 value(s)."));
+    }
     EXPECT_TRUE(single->isNull());
     EXPECT_EQ(std::get<int64_t>(value), 7);
 }
@@ -176,7 +192,7 @@ TEST(FieldImpl, movesTheValuesOfArrays) {
     FieldImpl others(*tree.definition.type->elements()[4]);
     ASSERT_EQ(rows->appendElement(&made), 0);
     ASSERT_EQ(others.appendElement(&made), 0);
-    ASSERT_EQ(made->getOrMakeElement(&x, "x"), 0);
+    ASSERT_EQ(made->getOrMakeElementByText(&x, "x"), 0);
     ASSERT_EQ(x->setValue(5), 0);
     EXPECT_EQ(rows->moveValuesFrom(&others), 0);
     EXPECT_EQ(rows->moveValuesFrom(rows), 0);
@@ -198,7 +214,7 @@ TEST(FieldImpl, printsItselfIndented) {
     FieldImpl *row = nullptr, *x = nullptr;
     for (int i = 1; i <= 3; ++i) ASSERT_EQ(tree.get("numbers")->setValue(i, ZRKAPI_ELEMENT_INDEX_END), 0);
     ASSERT_EQ(tree.get("rows")->appendElement(&row), 0);
-    ASSERT_EQ(row->getOrMakeElement(&x, "x"), 0);
+    ASSERT_EQ(row->getOrMakeElementByText(&x, "x"), 0);
     ASSERT_EQ(tree.get("content")->setElement(Name("text"), std::string("say \"a\"")), 0);
     EXPECT_EQ(print(tree.root, 0, 2),
               "tree = {\n"

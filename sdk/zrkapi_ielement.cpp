@@ -108,8 +108,8 @@ int IElement::refuseChoice() const {
 }
 
 int IElement::refuseIndex(size_t index) const {
-    return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Attempt to access non-zero index '%td' on scalar element '%s'",
-                static_cast<ptrdiff_t>(index), name().string().c_str());
+    return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Attempt to access non-zero index '%td' on scalar element '%s'", shown(index),
+                name().string().c_str());
 }
 
 int IElement::refuseEmpty() const {
@@ -167,12 +167,10 @@ int zrkapi_Element_getElement(zrkapi_Element* element, zrkapi_Element** result, 
         }
         FieldImpl *writable = nullptr, *made = nullptr;
         if (int rc = getWritable(&writable, element, "getElement")) return rc;
-        if (int rc =
-                name ? writable->getOrMakeElement(&made, Name(name)) : writable->getOrMakeElement(&made, nameString)) {
-            return rc;
-        }
+        const int rc =
+            name ? writable->getOrMakeElement(&made, Name(name)) : writable->getOrMakeElementByText(&made, nameString);
         *out = made;
-        return 0;
+        return rc;
     });
 }
 

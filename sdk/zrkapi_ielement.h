@@ -46,6 +46,11 @@ public:
     virtual void print(std::ostream& stream, int level, int spacesPerLevel) const = 0;
 
 protected:
+    // An index as error texts show it, with %td: ZRKAPI_ELEMENT_INDEX_END is -1.
+    static ptrdiff_t shown(size_t index) {
+        return index == static_cast<uint32_t>(index) ? static_cast<int32_t>(index) : static_cast<ptrdiff_t>(index);
+    }
+
     // The errors of elements that have none within, and of those with a single value.
     int refuseName(const char* name) const;
     int refusePosition() const;

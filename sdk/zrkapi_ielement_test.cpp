@@ -6,11 +6,8 @@
 using namespace Tarnwell;
 using testing::_;
 using testing::DoAll;
-using testing::FieldsAre;
 using testing::Return;
 using testing::SetArgPointee;
-using testing::StrEq;
-using testing::VariantWith;
 
 namespace {
 
