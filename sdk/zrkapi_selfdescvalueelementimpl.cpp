@@ -6,11 +6,23 @@
 
 #include "qorim_printer.h"
 #include "qutl_log.h"
+#include "zrkapi_datetimetextutil.h"
 #include "zrkapi_logmessage.h"
 #include "zrkapi_selfdescvalue.h"
 #include "zrkapi_valueconversion.h"
 
 namespace Tarnwell {
+namespace {
+
+// A DATE is a whole day or says nothing, and a TIME a time of day to the second.
+void dropIfIncomplete(zrkapi_HighPrecisionDatetime* value, int datatype) {
+    const int needed = datatype == ZRKAPI_DATATYPE_DATE   ? ZRKAPI_DATETIME_DATE
+                       : datatype == ZRKAPI_DATATYPE_TIME ? ZRKAPI_DATETIME_TIME
+                                                          : 0;
+    if ((value->datetime.parts & needed) != needed) *value = HighPrecisionDatetimeUtil::unknown;
+}
+
+}  // namespace
 
 std::optional<Value> SelfDescValueElementImpl::decode() const {
     if (d_field.isNull()) return {};
@@ -25,6 +37,9 @@ std::optional<Value> SelfDescValueElementImpl::decode() const {
     };
     std::optional<Value> value = SelfDescValue::decode(d_field, report);
     if (value && !ValueConversion::decode(&*value, d_definition)) value.reset();
+    if (auto* const datetime = value ? std::get_if<zrkapi_HighPrecisionDatetime>(&*value) : nullptr) {
+        dropIfIncomplete(datetime, datatype());
+    }
     return value;
 }
 

@@ -3,6 +3,7 @@
 #include <latch>
 #include <thread>
 
+#include "qutl_testobserver.h"
 #include "zrkapi_testschema.h"
 #include "zrkapi_testutil.h"
 
@@ -88,6 +89,12 @@ TEST(SelfDescValueElementImpl, convertsEveryWireTypeToEveryDataType) {
             EXPECT_EQ(textOf(field.element), row.texts[i]) << "wire type " << row.wireType << ", " << datatypes[i];
             EXPECT_EQ(field.element.isNull(), row.texts[i] == "-"s);
         }
+        if (row.wireType == Wire::e_STRING || row.wireType == Wire::e_HP_TIME) continue;  // their length says more
+        const auto textWith = [&](const std::string& data) {
+            return textOf(Field(row.wireType, data, ZRKAPI_DATATYPE_STRING).element);
+        };
+        EXPECT_EQ(textWith(row.data.substr(1)), "-") << "wire type " << row.wireType;
+        EXPECT_EQ(textWith(row.data + "\xFF"), textWith(row.data)) << "wire type " << row.wireType;
     }
 }
 
@@ -95,6 +102,8 @@ TEST(SelfDescValueElementImpl, keepsThePartsOfItsDataType) {
     const std::string data = "\0\0\0\0\x01\xF4\0\x3C"s;
     EXPECT_EQ(textOf(Field(Wire::e_DATETIME_TZ, data, ZRKAPI_DATATYPE_DATE).element), "1970-01-01+01:00");
     EXPECT_EQ(textOf(Field(Wire::e_DATETIME_TZ, data, ZRKAPI_DATATYPE_TIME).element), "01:00:00.500+01:00");
+    EXPECT_EQ(textOf(Field(Wire::e_STRING, "2024-01-15+01:00", ZRKAPI_DATATYPE_TIME).element), "");
+    EXPECT_EQ(textOf(Field(Wire::e_STRING, "2024-01", ZRKAPI_DATATYPE_DATE).element), "");
     const Field date(Wire::e_DATE, bigEndian<int>(20240115), ZRKAPI_DATATYPE_TIME);
     Value value;
     ASSERT_EQ(date.element.getValue(&value, ZRKAPI_DATATYPE_DATETIME, 0), 0);
@@ -137,6 +146,16 @@ TEST(SelfDescValueElementImpl, leavesTheLastErrorAloneWhenItIsNull) {
     zrkapi_Element_getValueAsInt32(nullptr, nullptr, 0);
     EXPECT_TRUE(field.element.isNull());
     EXPECT_STREQ(zrkapi_getLastErrorDescription(ZRKAPI_ERROR_ILLEGAL_ARG), "Null element");
+}
+
+using SelfDescValueElementLog = qutl::LoggerManagerTest;
+
+TEST_F(SelfDescValueElementLog, hasOneLineForEachReadOfABadField) {
+    manager.categories().setAllThresholdLevels({.pass = qutl::Severity::WARN});
+    EXPECT_EQ(textOf(Field(Wire::e_LONG, "\0\1"s, ZRKAPI_DATATYPE_INT32).element), "-");
+    EXPECT_EQ(observer->takeLines(),
+              std::vector{"WARN SelfDescValueElementImpl Not enough data for field (type 4); received 2 bytes "
+                          "{ FieldId=7 } "s});
 }
 
 TEST(SelfDescValueElementImpl, givesManyThreadsTheSameText) {
