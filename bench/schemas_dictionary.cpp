@@ -43,7 +43,8 @@ void build(benchmark::State& state) {
     const std::string bytes = definition(static_cast<int>(state.range(0)));
     for (auto _ : state) {
         qensb::FixedMemInStreamBuf buffer(bytes.data(), std::ssize(bytes));
-        if (!DictionaryUtil::createService("//bench/types", &buffer)) return state.SkipWithError("refused");
+        ServiceImplList services;
+        if (DictionaryUtil::createServiceFromBlob(&services, &buffer, {}) != 0) return state.SkipWithError("refused");
     }
 }
 BENCHMARK(build)->Name("definition of 500 types, read and build/ours")->Arg(500);

@@ -8,56 +8,61 @@
 namespace Tarnwell {
 namespace {
 
+const Name s_category("category"), s_description("description"), s_errorCode("errorCode"), s_fieldId("fieldId"),
+    s_reason("reason"), s_source("source"), s_subcategory("subcategory");
+
 // The position of the element within the parent, or -1.
 int findPosition(const FieldImpl& parent, Name name) {
     return parent.isArray() ? -1 : parent.definition().type->findPosition(name);
 }
 
-template <class T>
-void setWhereKnown(FieldImpl* parent, Name name, const std::optional<T>& value) {
-    if (value && findPosition(*parent, name) >= 0) (void)parent->setElement(name, *value, true);
+void setWhereKnown(FieldImpl* parent, Name name, const Value& value) {
+    if (value.index() != 0 && findPosition(*parent, name) >= 0) (void)parent->setElement(name, value, true);
 }
 
-void appendException(FieldImpl* array, const std::optional<std::string>& fieldId, const ErrorReason& reason) {
+Value ifGiven(const std::optional<std::string>& text) { return text ? Value(*text) : Value(); }
+
+void appendException(FieldImpl* array, const Value& fieldId, const ErrorReason& reason) {
     FieldImpl* exception = nullptr;
     if (array->appendElement(&exception) != 0) return;
-    setWhereKnown(exception, Name("fieldId"), fieldId);
-    if (FieldImpl* const errorInfo = AdminDictionaryUtil::findOrMakeComplex(exception, Name("reason"))) {
-        AdminDictionaryUtil::fillErrorInfo(errorInfo, reason);
-    }
+    setWhereKnown(exception, s_fieldId, fieldId);
+    AdminDictionaryUtil::fillReason(exception, reason);
 }
 
 }  // namespace
 
 ErrorReason::ErrorReason(std::string source, std::string category, int64_t errorCode,
-                         std::optional<std::string> description, std::optional<std::string> subcategory)
-    : source(std::move(source)),
-      category(std::move(category)),
-      errorCode(errorCode),
-      description(std::move(description)),
-      subcategory(std::move(subcategory)) {}
+                         const std::optional<std::string>& description, const std::optional<std::string>& subcategory)
+    : d_elements{{{s_source, std::move(source)},
+                  {s_category, std::move(category)},
+                  {s_errorCode, errorCode},
+                  {s_description, ifGiven(description)},
+                  {s_subcategory, ifGiven(subcategory)}}} {}
 
 ErrorReason::ErrorReason(const DetailedResult& result)
-    : ErrorReason(result.source, result.category, result.code, result.description) {
-    if (!result.subcategory.empty()) subcategory = result.subcategory;
-}
+    : ErrorReason(result.source, result.category, result.code, result.description,
+                  result.subcategory.empty() ? std::nullopt : std::optional(result.subcategory)) {}
 
 ErrorReason::ErrorReason(const apimsg::ResultCode& result)
-    : source(result.sourceId),
-      category(result.category),
-      errorCode(result.result.value()),
-      description(result.resultText),
-      subcategory(result.subcategory) {}
+    : d_elements{{{s_errorCode, int64_t{result.result.value()}},
+                  {s_description, ifGiven(result.resultText)},
+                  {s_category, ifGiven(result.category)},
+                  {s_source, ifGiven(result.sourceId)},
+                  {s_subcategory, ifGiven(result.subcategory)}}} {}
 
 ErrorReason::ErrorReason(const apimsg::ErrorInfo& info)
-    : ErrorReason(info.source, info.category, info.code, info.errorMessage, info.subcategory) {}
+    : d_elements{{{s_source, info.source},
+                  {s_errorCode, int64_t{info.code}},
+                  {s_category, info.category},
+                  {s_subcategory, ifGiven(info.subcategory)},
+                  {s_description, info.errorMessage}}} {}
 
 ErrorReason::ErrorReason(const apimsg::Error& error)
-    : source(error.sourceId),
-      category(error.category),
-      errorCode(error.code),
-      description(error.message),
-      subcategory(error.subcategory) {}
+    : d_elements{{{s_errorCode, int64_t{error.code}},
+                  {s_source, ifGiven(error.sourceId)},
+                  {s_category, ifGiven(error.category)},
+                  {s_subcategory, ifGiven(error.subcategory)},
+                  {s_description, ifGiven(error.message)}}} {}
 
 FieldImpl& AdminDictionaryUtil::elements(MessageImpl& message) { return static_cast<FieldImpl&>(*message.elements); }
 
@@ -69,17 +74,17 @@ FieldImpl* AdminDictionaryUtil::findOrMakeComplex(FieldImpl* parent, Name name) 
 }
 
 void AdminDictionaryUtil::fillErrorInfo(FieldImpl* errorInfo, const ErrorReason& reason) {
-    setWhereKnown(errorInfo, Name("source"), reason.source);
-    setWhereKnown(errorInfo, Name("errorCode"), std::optional(reason.errorCode));
-    setWhereKnown(errorInfo, Name("category"), reason.category);
-    setWhereKnown(errorInfo, Name("description"), reason.description);
-    setWhereKnown(errorInfo, Name("subcategory"), reason.subcategory);
+    for (const auto& [name, value] : reason.elements()) setWhereKnown(errorInfo, name, value);
+}
+
+void AdminDictionaryUtil::fillReason(FieldImpl* parent, const ErrorReason& reason) {
+    if (FieldImpl* const errorInfo = findOrMakeComplex(parent, s_reason)) fillErrorInfo(errorInfo, reason);
 }
 
 void AdminDictionaryUtil::fillFieldExceptions(FieldImpl* array,
                                               const std::vector<apimsg::SubscriptionException>& exceptions) {
     for (const auto& exception : exceptions) {
-        appendException(array, exception.field, ErrorReason(exception.errorInfo));
+        appendException(array, ifGiven(exception.field), ErrorReason(exception.errorInfo));
     }
 }
 

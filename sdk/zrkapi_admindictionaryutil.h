@@ -1,14 +1,16 @@
 // Fills the elements of messages that the library makes itself. What a message has no element for is left out.
 #pragma once
 
+#include <array>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "apimsg_resolution.h"
 #include "apimsg_resultcode.h"
 #include "zrkapi_detailedresult.h"
-#include "zrkapi_name.h"
+#include "zrkapi_value.h"
 
 namespace Tarnwell {
 
@@ -16,19 +18,22 @@ class FieldImpl;
 class MessageImpl;
 
 // Why something failed, as the application reads it in an element such as `reason`. What isn't given isn't there.
-struct ErrorReason {
+class ErrorReason {
+public:
     ErrorReason(std::string source, std::string category, int64_t errorCode,
-                std::optional<std::string> description = {}, std::optional<std::string> subcategory = {});
+                const std::optional<std::string>& description = {}, const std::optional<std::string>& subcategory = {});
     ErrorReason(const DetailedResult& result);
     explicit ErrorReason(const apimsg::ResultCode& result);
     explicit ErrorReason(const apimsg::ErrorInfo& info);
     explicit ErrorReason(const apimsg::Error& error);
 
-    std::optional<std::string> source;
-    std::optional<std::string> category;
-    int64_t errorCode = 0;
-    std::optional<std::string> description;
-    std::optional<std::string> subcategory;
+    // In the order in which the application finds them, which depends on where the reason comes from. Those that
+    // weren't given have the empty value.
+    using Elements = std::array<std::pair<Name, Value>, 5>;
+    const Elements& elements() const { return d_elements; }
+
+private:
+    Elements d_elements;
 };
 
 struct AdminDictionaryUtil {
@@ -38,7 +43,9 @@ struct AdminDictionaryUtil {
     // The sequence, choice or array of these within another element; null where its type has none of that name.
     static FieldImpl* findOrMakeComplex(FieldImpl* parent, Name name);
 
+    // The element itself, or the one named `reason` within it.
     static void fillErrorInfo(FieldImpl* errorInfo, const ErrorReason& reason);
+    static void fillReason(FieldImpl* parent, const ErrorReason& reason);
 
     // Append to an array of subscription exceptions.
     static void fillFieldExceptions(FieldImpl* array, const std::vector<apimsg::SubscriptionException>& exceptions);

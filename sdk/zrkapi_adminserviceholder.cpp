@@ -70,21 +70,23 @@ apisvsch::ServiceDefinition readDefinition() {
     return definition;
 }
 
-void setResubscriptionId(FieldImpl* elements, std::optional<int> id) {
+// Comes last of what a message is made with.
+void setResubscriptionId(MessageImpl& message, std::optional<int> id) {
     if (!id) return;
+    FieldImpl& elements = AdminDictionaryUtil::elements(message);
     const Name name("resubscriptionId");
-    if (elements->definition().type->findPosition(name) < 0) {
+    if (elements.definition().type->findPosition(name) < 0) {
         ZRK_LOG(WARN) << "The admin schema does not contain " << name.string();
     } else {
-        (void)elements->setElement(name, *id);
+        (void)elements.setElement(name, *id);
     }
 }
 
 }  // namespace
 
 AdminServiceHolder::AdminServiceHolder()
-    : d_adminService(DictionaryUtil::createService(SERVICE_NAME, readDefinition())) {
-    if (!d_adminService) ZRK_LOG(ERROR) << "The built-in schema of " << SERVICE_NAME << " can't be used";
+    : d_adminService(MetadataManagerUtil::createServiceFromDefinition(adminServiceName(), readDefinition())) {
+    if (!d_adminService) ZRK_LOG(ERROR) << "The built-in schema of " << adminServiceName() << " can't be used";
 }
 
 Ref<MessageImpl> AdminServiceHolder::createAdminMessage(AdminMessageType type, const zrkapi_CorrelationId& id,
@@ -107,9 +109,9 @@ Ref<MessageImpl> AdminServiceHolder::createAdminMessage(AdminMessageType type, c
                        << " categoryName=" << categoryName;
         return nullptr;
     }
-    const auto elements = makeElement(d_adminService->dictionary, *category->elements()[position], true);
-    setResubscriptionId(elements.get(), resubscriptionId);
-    const Ref<MessageImpl> message = make<MessageImpl>(elements, id);
+    const Ref<MessageImpl> message =
+        make<MessageImpl>(makeElement(d_adminService->dictionary, *category->elements()[position], true), id);
+    setResubscriptionId(*message, resubscriptionId);
     zrkapi_HighResolutionClock_now(&message->timeReceived.emplace());
     return message;
 }
@@ -117,11 +119,10 @@ Ref<MessageImpl> AdminServiceHolder::createAdminMessage(AdminMessageType type, c
 Ref<MessageImpl> AdminServiceHolder::createReasonMessage(AdminMessageType type, const ErrorReason& reason,
                                                          const zrkapi_CorrelationId& id,
                                                          std::optional<int> resubscriptionId) const {
-    const Ref<MessageImpl> message = createAdminMessage(type, id, resubscriptionId);
+    const Ref<MessageImpl> message = createAdminMessage(type, id);
     if (!message) return nullptr;
-    FieldImpl* const errorInfo =
-        AdminDictionaryUtil::findOrMakeComplex(&AdminDictionaryUtil::elements(*message), Name("reason"));
-    if (errorInfo) AdminDictionaryUtil::fillErrorInfo(errorInfo, reason);
+    AdminDictionaryUtil::fillReason(&AdminDictionaryUtil::elements(*message), reason);
+    setResubscriptionId(*message, resubscriptionId);
     return message;
 }
 
@@ -129,11 +130,14 @@ Ref<MessageImpl> AdminServiceHolder::createErrorInfoMessage(AdminMessageType typ
                                                             const zrkapi_CorrelationId& id,
                                                             const char* exceptionsElementName,
                                                             std::optional<int> resubscriptionId) const {
-    const Ref<MessageImpl> message = createReasonMessage(type, ErrorReason(result), id, resubscriptionId);
-    if (!message || !exceptionsElementName || result.exceptions.empty()) return message;
-    FieldImpl* const array =
-        AdminDictionaryUtil::findOrMakeComplex(&AdminDictionaryUtil::elements(*message), Name(exceptionsElementName));
-    if (array) AdminDictionaryUtil::fillFieldExceptions(array, result.exceptions);
+    const Ref<MessageImpl> message = createReasonMessage(type, ErrorReason(result), id);
+    if (!message) return nullptr;
+    if (exceptionsElementName && !result.exceptions.empty()) {
+        FieldImpl* const array = AdminDictionaryUtil::findOrMakeComplex(&AdminDictionaryUtil::elements(*message),
+                                                                        Name(exceptionsElementName));
+        if (array) AdminDictionaryUtil::fillFieldExceptions(array, result.exceptions);
+    }
+    setResubscriptionId(*message, resubscriptionId);
     return message;
 }
 

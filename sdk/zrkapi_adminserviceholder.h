@@ -63,13 +63,14 @@ enum class AdminMessageType {
 
 class AdminServiceHolder {
 public:
-    static constexpr const char* SERVICE_NAME = "//zrk/admin";
+    static constexpr const char* adminServiceName() { return "//zrk/admin"; }
 
     AdminServiceHolder();
     explicit AdminServiceHolder(Ref<ServiceImpl> adminService) : d_adminService(std::move(adminService)) {}
 
-    // Null only if the built-in schema were damaged.
+    // Null only if the built-in schema were damaged. Only then is another one set, before other threads use the holder.
     const Ref<ServiceImpl>& adminService() const { return d_adminService; }
+    void setAdminService(Ref<ServiceImpl> service) { d_adminService = std::move(service); }
 
     // All give null, and log why, when there is no such message. The application can't change the message; whoever
     // makes it fills AdminDictionaryUtil::elements(*message) before the message is published.

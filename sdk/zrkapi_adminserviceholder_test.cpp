@@ -42,13 +42,13 @@ struct AdminMessages : qutl::LoggerManagerTest {
 
 TEST_F(AdminMessages, belongToTheBuiltInService) {
     const ServiceImpl& service = *holder.adminService();
-    EXPECT_STREQ(zrkapi_Service_name(holder.adminService().get()), AdminServiceHolder::SERVICE_NAME);
+    EXPECT_STREQ(zrkapi_Service_name(holder.adminService().get()), AdminServiceHolder::adminServiceName());
     EXPECT_EQ(service.version.toString(), "1.0.5.17");
     EXPECT_EQ(service.eventDefinitions().size(), 6u);
     EXPECT_EQ(service.numOperations(), 0u);
     EXPECT_EQ(service.dictionary->numTypes(), 15u + 75u);
-    EXPECT_EQ(*service.findEventDefinition(1)->findProperty("msgTypeMapping"), "SubscriptionDataAvailable");
-    EXPECT_EQ(*service.findEventDefinition(6)->findProperty("categoryMapping"), "ServiceStatusEvents");
+    EXPECT_EQ(*service.findEventDefinition(1)->findEventProperty("msgTypeMapping"), "SubscriptionDataAvailable");
+    EXPECT_EQ(*service.findEventDefinition(6)->findEventProperty("categoryMapping"), "ServiceStatusEvents");
     EXPECT_THAT(observer->takeLines(), IsEmpty());
 }
 
@@ -82,10 +82,10 @@ TEST_F(AdminMessages, existForEveryType) {
 TEST_F(AdminMessages, sayWhySomethingFailed) {
     const DetailedResult result(-1, "No connection", "ServiceManager", "");
     EXPECT_EQ(print(holder.createReasonMessage(AdminMessageType::SERVICE_OPEN_FAILURE, result, noId)),
-              "ServiceOpenFailure = { reason = { source = \"ServiceManager\" errorCode = -1 category = \"UNCLASSIFIED\""
+              "ServiceOpenFailure = { reason = { source = \"ServiceManager\" category = \"UNCLASSIFIED\" errorCode = -1"
               " description = \"No connection\" } }");
     EXPECT_EQ(print(holder.createReasonMessage(AdminMessageType::SESSION_TERMINATED, {"Session", "IO_ERROR", 3}, noId)),
-              "SessionTerminated = { reason = { source = \"Session\" errorCode = 3 category = \"IO_ERROR\" } }");
+              "SessionTerminated = { reason = { source = \"Session\" category = \"IO_ERROR\" errorCode = 3 } }");
     // Here the reason is a text.
     EXPECT_EQ(print(holder.createReasonMessage(AdminMessageType::TOPIC_DELETED, result, noId)), "TopicDeleted = { }");
 }
@@ -93,6 +93,8 @@ TEST_F(AdminMessages, sayWhySomethingFailed) {
 TEST_F(AdminMessages, carryResubscriptionIdsWhereTheyHaveAPlaceForThem) {
     EXPECT_EQ(print(holder.createAdminMessage(AdminMessageType::SUBSCRIPTION_STARTED, noId, 7)),
               "SubscriptionStarted = { resubscriptionId = 7 }");
+    EXPECT_EQ(print(holder.createErrorInfoMessage(AdminMessageType::SUBSCRIPTION_FAILURE, {}, noId, nullptr, 7)),
+              "SubscriptionFailure = { reason = { errorCode = 0 } resubscriptionId = 7 }");
     EXPECT_THAT(observer->takeLines(), IsEmpty());
     EXPECT_TRUE(holder.createAdminMessage(AdminMessageType::SUBSCRIPTION_TERMINATED, noId, 7));
     EXPECT_THAT(observer->takeLines(),
@@ -110,7 +112,7 @@ TEST_F(AdminMessages, listWhatTheNetworkRefused) {
         print(holder.createErrorInfoMessage(type, result, noId, "failureDetails")),
         "SubscriptionFailure = { reason = { errorCode = 4 description = \"Bad fields\" } failureDetails[] = { "
         "failureDetails = { fieldId = \"BID\" reason = { source = \"dictionary\" errorCode = 9 category = "
-        "\"BAD_FIELD\" description = \"Unknown field\" subcategory = \"INVALID\" } } failureDetails = { reason = { "
+        "\"BAD_FIELD\" subcategory = \"INVALID\" description = \"Unknown field\" } } failureDetails = { reason = { "
         "source = \"x\" errorCode = 1 category = \"y\" description = \"z\" } } } }");
     EXPECT_EQ(print(holder.createErrorInfoMessage(type, result, noId, "exceptions")),
               "SubscriptionFailure = { reason = { errorCode = 4 description = \"Bad fields\" } }");
@@ -147,9 +149,11 @@ TEST_F(AdminMessages, stayReadableWhenTheirHolderGoes) {
 
 TEST_F(AdminMessages, areNullWhereAnotherSchemaLacksThem) {
     apisvsch::ServiceDefinition definition;
-    definition.service.emplace_back().name = AdminServiceHolder::SERVICE_NAME;
+    definition.service.emplace_back().name = AdminServiceHolder::adminServiceName();
     definition.schema.choiceType.emplace_back().name = "AdminEvents";
-    const AdminServiceHolder other(DictionaryUtil::createService(AdminServiceHolder::SERVICE_NAME, definition));
+    AdminServiceHolder other(nullptr);
+    EXPECT_FALSE(other.createAdminMessage(AdminMessageType::DATA_LOSS, noId));
+    other.setAdminService(MetadataManagerUtil::createServiceFromDefinition(other.adminServiceName(), definition));
     EXPECT_FALSE(other.createAdminMessage(AdminMessageType::DATA_LOSS, noId));
     EXPECT_FALSE(other.createAdminMessage(AdminMessageType::TOPIC_CREATED, noId));
     const std::string text = "ERROR admindictionaryutil The admin schema does not contain ";

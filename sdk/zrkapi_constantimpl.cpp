@@ -31,7 +31,7 @@ ConstantImpl* ConstantListImpl::find(Name wanted) const {
     return found == d_byName.end() ? nullptr : found->second;
 }
 
-ConstantImpl* ConstantListImpl::findValue(const Value& value) const {
+ConstantImpl* ConstantListImpl::findByValue(const Value& value) const {
     const auto found = d_byValue.find(value);
     return found == d_byValue.end() ? nullptr : found->second;
 }

@@ -45,7 +45,7 @@ public:
         return position < d_constants.size() ? d_constants[position].get() : nullptr;
     }
     // By a value of the constants' own type; the last one added of those that share it. Not for lists of texts.
-    ConstantImpl* findValue(const Value& value) const;
+    ConstantImpl* findByValue(const Value& value) const;
 
     const Name name;
     const std::string description;

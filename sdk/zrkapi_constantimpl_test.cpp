@@ -83,17 +83,17 @@ TEST(ConstantList, findsConstantsByNameAndPosition) {
 
 TEST(ConstantList, findsConstantsByValue) {
     const ConstantListImpl numbers = makeList(ZRKAPI_DATATYPE_INT32, {{"A", 1}, {"B", 2}, {"C", 1}});
-    EXPECT_EQ(numbers.findValue(1), numbers.at(2));
-    EXPECT_EQ(numbers.findValue(2), numbers.at(1));
-    EXPECT_EQ(numbers.findValue(3), nullptr);
-    EXPECT_EQ(numbers.findValue(int64_t{1}), nullptr);
+    EXPECT_EQ(numbers.findByValue(1), numbers.at(2));
+    EXPECT_EQ(numbers.findByValue(2), numbers.at(1));
+    EXPECT_EQ(numbers.findByValue(3), nullptr);
+    EXPECT_EQ(numbers.findByValue(int64_t{1}), nullptr);
     EXPECT_EQ(numbers.at(2)->position, 2);
 
     const ConstantListImpl reals = makeList(ZRKAPI_DATATYPE_FLOAT64, {{"ZERO", 0.0}});
-    EXPECT_EQ(reals.findValue(-0.0), reals.at(0));
+    EXPECT_EQ(reals.findByValue(-0.0), reals.at(0));
     const ConstantListImpl times = makeList(ZRKAPI_DATATYPE_DATETIME, {{"NEW_YEAR", newYear}});
-    EXPECT_EQ(times.findValue(newYear), times.at(0));
-    EXPECT_EQ(makeList(ZRKAPI_DATATYPE_STRING, {{"A", "a"}}).findValue("a"), nullptr);
+    EXPECT_EQ(times.findByValue(newYear), times.at(0));
+    EXPECT_EQ(makeList(ZRKAPI_DATATYPE_STRING, {{"A", "a"}}).findByValue("a"), nullptr);
 }
 
 TEST(Constant, keepsTheApplicationsData) {

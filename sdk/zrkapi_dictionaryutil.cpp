@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "qenb_stringutil.h"
+#include "qenbb_blobstreambuf.h"
 #include "qutber_berdecoder.h"
 #include "qutl_log.h"
 #include "zrkapi_logmessage.h"
@@ -15,7 +16,7 @@ namespace {
 
 ZRK_LOG_CATEGORY("zrkapi.dictionaryutil");
 
-// The failures of createServices().
+// The failures of createService().
 enum {
     DECODING_FAILED = 1,
     SCHEMA_REFUSED = 2,
@@ -79,6 +80,7 @@ bool setRequest(ServiceImplOperation* operation, const apisvsch::Operation& reco
     if (!operation->requestElement) return false;
     operation->requestDefinition = operation->requestElement.get();
     if (record.requestSelection.value_or("").empty()) return true;
+    operation->requestSelection = Name::findName(*record.requestSelection);
     operation->requestDefinition = findElement(*operation->requestElement->type, *record.requestSelection);
     return operation->requestDefinition != nullptr;
 }
@@ -104,8 +106,8 @@ int addOperation(ServiceImpl* service, const apisvsch::Operation& record) {
         return REQUEST_REFUSED;
     }
     setPivotElement(operation, record);
-    operation->isAuthorization = record.isAuthorizationRequest.value_or(false);
-    operation->timeout = int(record.timeout.value_or(0));
+    operation->isAuthorizationRequest = record.isAuthorizationRequest.value_or(false);
+    operation->timeout = int(std::clamp<int64_t>(record.timeout.value_or(0), INT_MIN, INT_MAX));
     if (!record.response) return 0;
 
     operation->responseElement = makeRootElement(*service->dictionary, *record.response);
@@ -185,10 +187,7 @@ bool decode(Record* record, std::streambuf* ber) {
     return false;
 }
 
-template <class Source>
-Ref<ServiceImpl> createAndFind(std::string_view name, const Source& source, const DictionaryOptions& options) {
-    std::vector<Ref<ServiceImpl>> services;
-    if (DictionaryUtil::createServices(&services, source, options) != 0) return nullptr;
+Ref<ServiceImpl> findService(const ServiceImplList& services, std::string_view name) {
     const Name wanted = toServiceName(std::string(name));
     const auto found = std::ranges::find_if(services, [&](const auto& service) { return service->name == wanted; });
     return found == services.end() ? nullptr : *found;
@@ -196,12 +195,12 @@ Ref<ServiceImpl> createAndFind(std::string_view name, const Source& source, cons
 
 }  // namespace
 
-int DictionaryUtil::createServices(std::vector<Ref<ServiceImpl>>* services,
-                                   const apisvsch::ServiceDefinition& definition, const DictionaryOptions& options) {
+int DictionaryUtil::createService(ServiceImplList* services, const apisvsch::ServiceDefinition& definition,
+                                  const DictionaryOptions& options) {
     const auto dictionary = std::make_shared<DataDictionaryImpl>();
     if (loadTypes(dictionary.get(), definition.schema, options.fieldsetTag) != 0) return SCHEMA_REFUSED;
 
-    std::vector<Ref<ServiceImpl>> made;
+    ServiceImplList made;
     std::unordered_set<zrkapi_Name*> names;
     for (const apisvsch::Service& record : definition.service) {
         made.push_back(make<ServiceImpl>(toServiceName(record.name)));
@@ -215,20 +214,10 @@ int DictionaryUtil::createServices(std::vector<Ref<ServiceImpl>>* services,
     return 0;
 }
 
-int DictionaryUtil::createServices(std::vector<Ref<ServiceImpl>>* services, std::streambuf* ber,
-                                   const DictionaryOptions& options) {
+int DictionaryUtil::createServiceFromBlob(ServiceImplList* services, std::streambuf* ber,
+                                          const DictionaryOptions& options) {
     apisvsch::ServiceDefinition definition;
-    return decode(&definition, ber) ? createServices(services, definition, options) : DECODING_FAILED;
-}
-
-Ref<ServiceImpl> DictionaryUtil::createService(std::string_view name, const apisvsch::ServiceDefinition& definition,
-                                               const DictionaryOptions& options) {
-    return createAndFind(name, definition, options);
-}
-
-Ref<ServiceImpl> DictionaryUtil::createService(std::string_view name, std::streambuf* ber,
-                                               const DictionaryOptions& options) {
-    return createAndFind(name, ber, options);
+    return decode(&definition, ber) ? createService(services, definition, options) : DECODING_FAILED;
 }
 
 int DictionaryUtil::loadTypes(DataDictionaryImpl* dictionary, const apisvsch::Schema& schema,
@@ -239,6 +228,21 @@ int DictionaryUtil::loadTypes(DataDictionaryImpl* dictionary, const apisvsch::Sc
 int DictionaryUtil::createDictionaryFromSchemaBlob(DataDictionaryImpl* dictionary, std::streambuf* ber) {
     apisvsch::Schema schema;
     return decode(&schema, ber) ? loadTypes(dictionary, schema) : 4;
+}
+
+Ref<ServiceImpl> MetadataManagerUtil::createServiceFromDefinition(std::string_view name,
+                                                                  const apisvsch::ServiceDefinition& definition,
+                                                                  const DictionaryOptions& options) {
+    ServiceImplList services;
+    return DictionaryUtil::createService(&services, definition, options) == 0 ? findService(services, name) : nullptr;
+}
+
+Ref<ServiceImpl> MetadataManagerUtil::createServiceFromSchemaBlob(std::string_view name, const qenbb::Blob& ber,
+                                                                  const DictionaryOptions& options) {
+    qenbb::InBlobStreamBuf input(&ber);
+    ServiceImplList services;
+    if (DictionaryUtil::createServiceFromBlob(&services, &input, options) != 0) return nullptr;
+    return findService(services, name);
 }
 
 }  // namespace Tarnwell

@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <climits>
 #include <sstream>
 
+#include "qenbb_blobutil.h"
 #include "qutber_berencoder.h"
 #include "qutl_testobserver.h"
 #include "zrkapi_testutil.h"
@@ -93,7 +95,7 @@ protected:
 
     int create(const DictionaryOptions& options = {}) {
         services.clear();
-        return DictionaryUtil::createServices(&services, definition, options);
+        return DictionaryUtil::createService(&services, definition, options);
     }
     // The type that these elements give, or none when they are refused.
     const SchemaTypeDefImpl* load(std::vector<Element> elements, const std::string& fieldsetTag = "") {
@@ -106,7 +108,7 @@ protected:
     }
 
     ServiceDefinition definition = makeDefinition();
-    std::vector<Ref<ServiceImpl>> services;
+    ServiceImplList services;
     std::unique_ptr<DataDictionaryImpl> dictionary;
 };
 
@@ -125,33 +127,35 @@ TEST(DataDictionary, startsWithTheTypesThatEverySchemaKnows) {
 }
 
 TEST_F(DictionaryUtilTest, buildsAServiceFromItsBerForm) {
-    std::stringbuf ber(toBer(definition));
-    const Ref<ServiceImpl> service = DictionaryUtil::createService("//test/PRICES", &ber);
+    const Ref<ServiceImpl> service =
+        MetadataManagerUtil::createServiceFromSchemaBlob("//test/PRICES", qenbb::BlobUtil::copyOf(toBer(definition)));
     ASSERT_TRUE(service);
     EXPECT_EQ(service->name, Name("//test/prices"));
     EXPECT_EQ(service->version.toString(), "3.13.1.0");
     EXPECT_EQ(service->defaultServiceId, 5);
+    EXPECT_FALSE(service->secureLogger);
 
     const ServiceImplOperation& operation = *service->findOperation("getPrices");
     EXPECT_EQ(operation.description, "Prices");
     EXPECT_EQ(operation.serviceId, 5);
     EXPECT_EQ(operation.timeout, 3000);
+    EXPECT_EQ(operation.requestSelection, Name("priceRequest"));
     EXPECT_EQ(operation.requestDefinition->name, Name("priceRequest"));
     EXPECT_EQ(operation.responseDefinitions[0]->name, Name("priceResponse"));
     EXPECT_EQ(operation.pivotElementName, Name("topics"));
     EXPECT_EQ(operation.maxPivotElementsPerRequest, 10);
     const ConstantListImpl& sides = *service->dictionary->findType(Name("Side"))->enumeration();
-    EXPECT_EQ(sides.findValue(int32_t{2}), sides.find(Name("SELL")));
+    EXPECT_EQ(sides.findByValue(int32_t{2}), sides.find(Name("SELL")));
 
     const ServiceImplEventDefinition& event = *service->findEventDefinition(ServiceImpl::RECAP_EVENT_ID);
     EXPECT_EQ(event.element->name, Name("Trade"));
     EXPECT_EQ(event.element->id, 7);
-    EXPECT_EQ(*event.findProperty("kind"), "trade");
-    EXPECT_EQ(event.findProperty("other"), nullptr);
+    EXPECT_EQ(*event.findEventProperty("kind"), "trade");
+    EXPECT_EQ(event.findEventProperty("other"), nullptr);
     EXPECT_THAT(printed(zrkapi_Service_print, service.get(), 0, 0), HasSubstr("ELEMENT next"));  // a Tick in a Tick
     EXPECT_THAT(observer->takeLines(), IsEmpty());
 
-    EXPECT_FALSE(DictionaryUtil::createService("//test/other", definition));
+    EXPECT_FALSE(MetadataManagerUtil::createServiceFromDefinition("//test/other", definition));
 }
 
 TEST_F(DictionaryUtilTest, refusesUnsoundDefinitionsAndSaysWhy) {
@@ -211,9 +215,25 @@ TEST_F(DictionaryUtilTest, refusesUnsoundDefinitionsAndSaysWhy) {
     }
 
     definition = makeDefinition();
+    definition.service[0].event.push_back(definition.service[0].event[0]);
+    definition.service[0].event[1].name = "Quote";
+    EXPECT_EQ(create(), -4);
+    EXPECT_THAT(observer->takeLines(),
+                ElementsAre("ERROR zrkapi.ServiceImpl fail to add event Quote : 2",
+                            "ERROR zrkapi.dictionaryutil fail to add event Quote of type Tick : -3"));
+
+    definition = makeDefinition();
     definition.service.push_back(definition.service[0]);
     definition.service[1].name = "//test/PRICES";
     EXPECT_EQ(create(), -1);
+}
+
+TEST_F(DictionaryUtilTest, refusesEveryTruncationOfADefinition) {
+    const std::string ber = toBer(definition);
+    for (size_t size = 0; size < ber.size(); ++size) {
+        std::stringbuf part(ber.substr(0, size));
+        EXPECT_EQ(DictionaryUtil::createServiceFromBlob(&services, &part, {}), 1) << size;
+    }
 }
 
 TEST_F(DictionaryUtilTest, goesOnWithoutWhatItCanDoWithout) {
@@ -241,6 +261,8 @@ TEST_F(DictionaryUtilTest, goesOnWithoutWhatItCanDoWithout) {
          [](const ServiceImpl& service) { return !service.operations()[0]->pivotElementName; }},
         {nullptr, [](Service& service) { service.operation[0].pivotElementName = "side"; },
          [](const ServiceImpl& service) { return !service.operations()[0]->pivotElementName; }},
+        {nullptr, [](Service& service) { service.operation[0].timeout = 4294967301; },
+         [](const ServiceImpl& service) { return service.operations()[0]->timeout == INT_MAX; }},
         {nullptr, [](Service& service) { service.operation[0].responseSelection.clear(); },
          [](const ServiceImpl& service) { return service.operations()[0]->numResponses() == 0; }},
         {nullptr, [](Service& service) { service.defaultServiceId.reset(); },
@@ -307,6 +329,7 @@ TEST_F(DictionaryUtilTest, printsDefinitionsThatStandForEndlessTexts) {
         const std::string name = "T" + std::to_string(i), next = "T" + std::to_string((i + 1) % 60);
         definition.schema.sequenceType.push_back(
             makeType(name.c_str(), {makeElement("a", next.c_str()), makeElement("b", next.c_str())}));
+        definition.schema.sequenceType.back().description.assign(10'000, '.');
     }
     definition.service[0].event[0].eventType = "T0";
     ASSERT_EQ(create(), 0);
@@ -326,5 +349,5 @@ TEST_F(DictionaryUtilTest, readsTheSchemaThatAResponseCarries) {
         observer->takeLines(),
         ElementsAre(testing::StartsWith("INFO zrkapi.dictionaryutil BER decoding of Schema failed, loggedMessages: "),
                     "ERROR zrkapi.dictionaryutil failed to stream in service definition"));
-    EXPECT_EQ(DictionaryUtil::createServices(&services, &ber, {}), 1);
+    EXPECT_EQ(DictionaryUtil::createServiceFromBlob(&services, &ber, {}), 1);
 }

@@ -4,22 +4,22 @@
 #include <unordered_set>
 
 #include "qorim_printer.h"
+#include "qutl_log.h"
 #include "zrkapi_export.h"
 #include "zrkapi_print.h"
 #include "zrkapi_schemaprinter.h"
 
 namespace Tarnwell {
 
-const std::string* ServiceImplEventDefinition::findProperty(std::string_view name) const {
+const std::string* ServiceImplEventDefinition::findEventProperty(std::string_view name) const {
     const auto found = properties.find(name);
     return found == properties.end() ? nullptr : &found->second;
 }
 
 ServiceImplOperation* ServiceImpl::addOperation(std::string operationName, int serviceId) {
     if (findOperation(operationName)) return nullptr;
-    ServiceImplOperation* const added = d_operations.emplace_back(std::make_unique<ServiceImplOperation>()).get();
-    added->name = std::move(operationName);
-    added->description = description;
+    d_operations.push_back(std::make_unique<ServiceImplOperation>(std::move(operationName), description));
+    ServiceImplOperation* const added = d_operations.back().get();
     added->serviceId = serviceId ? serviceId : defaultServiceId;
     d_operationsByName.emplace(added->name, added);
     return added;
@@ -31,6 +31,14 @@ ServiceImplOperation* ServiceImpl::findOperation(std::string_view operationName)
 }
 
 int ServiceImpl::addEventDefinition(ServiceImplEventDefinition event) {
+    ZRK_LOG_CATEGORY("zrkapi.ServiceImpl");
+    const Name eventName = event.element->name;
+    const int rc = insertEventDefinition(std::move(event));
+    if (rc != 0) ZRK_LOG(ERROR) << "fail to add event " << eventName.string() << " : " << rc;
+    return rc;
+}
+
+int ServiceImpl::insertEventDefinition(ServiceImplEventDefinition event) {
     if (d_eventsByName.contains(event.element->name)) return 1;
     auto added = std::make_unique<ServiceImplEventDefinition>(std::move(event));
     for (size_t i = 0; i < added->eventIds.size(); ++i) {
@@ -63,7 +71,7 @@ std::vector<int> ServiceImpl::getOperationServiceIds() const {
 }
 
 void ServiceImpl::appendServiceIds(std::vector<int>* ids) const {
-    if (isRegisteredForPublishing) return;
+    if (registeredForPublishing) return;
     ids->push_back(defaultServiceId);
     if (subscriberResolutionServiceId) ids->push_back(*subscriberResolutionServiceId);
 }
@@ -78,10 +86,8 @@ ServiceImpl::Registration ServiceImpl::registration() const {
 }
 
 void ServiceImpl::setRegistration(Registration registration) {
-    {
-        qormt::LockGuard guard(d_mutex);
-        std::swap(d_registration, registration);
-    }
+    qormt::LockGuard guard(d_mutex);
+    std::swap(d_registration, registration);  // the former one goes with the argument, after the lock
 }
 
 void ServiceImpl::print(std::ostream& stream, int level, int spacesPerLevel) const {
@@ -130,7 +136,7 @@ int checkOperation(zrkapi_Service* service, const char* name, bool isAuthorizati
         return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "%s '%s' was not found on service '%s.'",
                     isAuthorization ? "Authorization operation" : "Operation", name, nameOf(service));
     }
-    if (operation->isAuthorization == isAuthorization) return 0;
+    if (operation->isAuthorizationRequest == isAuthorization) return 0;
     return fail(ZRKAPI_ERROR_ILLEGAL_ARG,
                 isAuthorization
                     ? "Attempt to create authorization request for non-authorization operation '%s' on service '%s'."
@@ -139,7 +145,7 @@ int checkOperation(zrkapi_Service* service, const char* name, bool isAuthorizati
 }
 
 int checkRegistered(zrkapi_Service* service, const char* eventKind) {
-    if (impl(service).isRegisteredForPublishing) return 0;
+    if (impl(service).registeredForPublishing) return 0;
     return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Attempt to create %s event for non-registered service '%s'", eventKind,
                 nameOf(service));
 }
@@ -249,6 +255,9 @@ int zrkapi_Service_createPublishEvent(zrkapi_Service* service, zrkapi_Event** ev
 int zrkapi_Service_createAdminEvent(zrkapi_Service* service, zrkapi_Event** event) {
     if (int rc = nonNull({{service, "Null handle"}, {event, "Null event pointer"}})) return rc;
     if (int rc = checkRegistered(service, "an admin")) return rc;
+    if (impl(service).adminServiceHolder.expired()) {
+        return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "The session of service '%s' no longer exists", nameOf(service));
+    }
     return notBuilt("zrkapi_Service_createAdminEvent");
 }
 
@@ -272,7 +281,7 @@ int zrkapi_Service_print(zrkapi_Service* service, zrkapi_StreamWriter writer, vo
 const char* zrkapi_Operation_name(zrkapi_Operation* operation) { return get(operation, &ServiceImplOperation::name); }
 
 const char* zrkapi_Operation_description(zrkapi_Operation* operation) {
-    return get(operation, &ServiceImplOperation::description);
+    return operation ? static_cast<ServiceImplOperation*>(operation)->description.c_str() : nullptr;
 }
 
 int zrkapi_Operation_requestDefinition(zrkapi_Operation* operation, zrkapi_SchemaElementDefinition** definition) {

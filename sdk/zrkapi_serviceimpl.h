@@ -2,7 +2,6 @@
 // messages of the service are read by. DictionaryUtil makes services from their definitions.
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <map>
 #include <memory>
@@ -28,17 +27,20 @@ class AdminServiceHolder;
 
 // A kind of request, with the responses to it.
 struct ServiceImplOperation : zrkapi_Operation {
-    std::string name;
-    std::string description;  // that of the service
+    ServiceImplOperation(std::string name, const std::string& description)
+        : name(std::move(name)), description(description) {}
+
+    const std::string name;
+    const std::string& description;  // that of the service
     int serviceId = 0;
     int timeout = 0;
-    bool isAuthorization = false;
+    bool isAuthorizationRequest = false;
 
     // What a request is built on: the selection of the request element's type where the service names one, else the
     // request element itself.
     SchemaFieldDefImpl* requestDefinition = nullptr;
     std::unique_ptr<SchemaFieldDefImpl> requestElement;
-    Name requestSelection;
+    Name requestSelection;  // none where the service names none
 
     std::unique_ptr<SchemaFieldDefImpl> responseElement;   // null when there is no response
     std::vector<SchemaFieldDefImpl*> responseDefinitions;  // selections of the response element's type
@@ -56,7 +58,7 @@ struct ServiceImplEventDefinition {
     std::map<std::string, std::string, std::less<>> properties;
     std::vector<int64_t> eventIds;
 
-    const std::string* findProperty(std::string_view name) const;  // null when there is none
+    const std::string* findEventProperty(std::string_view name) const;  // null when there is none
 };
 
 class ServiceImpl : public zrkapi_Service {
@@ -74,7 +76,7 @@ public:
     const std::vector<std::unique_ptr<ServiceImplOperation>>& operations() const { return d_operations; }
     size_t numOperations() const { return d_operations.size(); }
 
-    // 0; 1 when there is an event of that name; 2 when one has one of its ids.
+    // 0; or, after a line in the log, 1 when there is an event of that name and 2 when one has one of its ids.
     [[nodiscard]] int addEventDefinition(ServiceImplEventDefinition event);
     const ServiceImplEventDefinition* findEventDefinition(Name name) const;
     const ServiceImplEventDefinition* findEventDefinition(int64_t eventId) const;
@@ -121,9 +123,11 @@ public:
     };
     Registration registration() const;
     void setRegistration(Registration registration);
-    std::atomic<bool> isRegisteredForPublishing{false};
+    std::atomic<bool> registeredForPublishing{false};
 
 private:
+    int insertEventDefinition(ServiceImplEventDefinition event);
+
     std::vector<std::unique_ptr<ServiceImplOperation>> d_operations;
     std::unordered_map<std::string_view, ServiceImplOperation*> d_operationsByName;
     std::vector<std::unique_ptr<ServiceImplEventDefinition>> d_events;
@@ -133,5 +137,8 @@ private:
     mutable qormt::Mutex d_mutex;
     Registration d_registration GUARDED_BY(d_mutex);
 };
+
+// The services of one definition, which share a dictionary.
+using ServiceImplList = std::vector<Ref<ServiceImpl>>;
 
 }  // namespace Tarnwell

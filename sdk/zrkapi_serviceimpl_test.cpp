@@ -36,7 +36,7 @@ struct Service : testing::Test {
         ServiceImplOperation* const operation = impl->addOperation(name, serviceId);
         operation->requestElement = makeField(name);
         operation->requestDefinition = operation->requestElement.get();
-        operation->isAuthorization = isAuthorization;
+        operation->isAuthorizationRequest = isAuthorization;
         return operation;
     }
     int addEvent(const char* name, std::vector<int64_t> ids) {
@@ -56,6 +56,7 @@ TEST_F(Service, findsItsOperations) {
     EXPECT_EQ(zrkapi_Service_numOperations(service), 2u);
     EXPECT_EQ(zrkapi_Service_getOperationAt(service, &operation, 0), 0);
     EXPECT_STREQ(zrkapi_Operation_name(operation), "PriceRequest");
+    EXPECT_STREQ(zrkapi_Operation_description(operation), "Prices");
     EXPECT_EQ(zrkapi_Service_getOperation(service, &operation, "PriceRequest", Name("AuthorizationRequest")), 0);
     EXPECT_EQ(operation, authorization);
 
@@ -130,6 +131,10 @@ TEST_F(Service, makesRequestsAndEventsOnlyWhereTheyFit) {
     };
     for (const auto& [code, text, call] : cases) EXPECT_TRUE(failsWith(call(), code, text));
     zrkapi_Service_release(nullptr);
+
+    impl->registeredForPublishing = true;
+    EXPECT_TRUE(failsWith(zrkapi_Service_createAdminEvent(service, &event), 0x10009,
+                          "The session of service '//zrk/prices' no longer exists"));
 }
 
 TEST_F(Service, printsEverythingInside) {
@@ -176,7 +181,7 @@ TEST_F(Service, isReachedByItsIdsUntilItIsRegistered) {
     EXPECT_TRUE(impl->ownsServiceId(6));
     EXPECT_FALSE(impl->ownsServiceId(7));
 
-    impl->isRegisteredForPublishing = true;
+    impl->registeredForPublishing = true;
     impl->appendServiceIds(&ids);
     EXPECT_EQ(ids.size(), 2u);
 }

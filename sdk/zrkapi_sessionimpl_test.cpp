@@ -265,8 +265,8 @@ TEST(SessionStatusEvents, haveTheirFields) {
                             "initialEndpoints = { address = \"b:2\" } } }"));
     EXPECT_THAT(describe(events.sessionTerminated().get()), ElementsAre("SessionTerminated = { }"));
     EXPECT_THAT(describe(events.sessionStartupFailure(5, "Connection failed").get()),
-                ElementsAre("SessionStartupFailure = { reason = { source = \"Session\" errorCode = 5 category = "
-                            "\"IO_ERROR\" description = \"Connection failed\" } }"));
+                ElementsAre("SessionStartupFailure = { reason = { source = \"Session\" category = \"IO_ERROR\" "
+                            "errorCode = 5 description = \"Connection failed\" } }"));
     EXPECT_THAT(describe(events.sessionStartupFailure(-1'000'000, "Connection failed").get()),
                 ElementsAre(testing::HasSubstr("category = \"CANCELED\"")));
     EXPECT_THAT(describe(events.connectionUp(connect(0)).get()),

@@ -110,7 +110,7 @@ bool toDatetime(Value* value, Use use, int datatype) {
 const ConstantImpl* findConstant(const Value& value, const ConstantListImpl& constants) {
     if (const std::string* const text = std::get_if<std::string>(&value)) return constants.find(Name::findName(*text));
     if (const Name* const name = std::get_if<Name>(&value)) return constants.find(*name);
-    if (constants.datatype != ZRKAPI_DATATYPE_STRING) return constants.findValue(value);
+    if (constants.datatype != ZRKAPI_DATATYPE_STRING) return constants.findByValue(value);
     const auto toPosition = [](const auto& number) -> int64_t {
         using Number = std::decay_t<decltype(number)>;
         if constexpr (std::floating_point<Number>) return truncate<int64_t>(number);

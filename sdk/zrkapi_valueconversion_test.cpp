@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "zrkapi_datetimetextutil.h"
+#include "zrkapi_fieldimpl.h"
+#include "zrkapi_testschema.h"
 #include "zrkapi_testutil.h"
 
 using namespace Tarnwell;
@@ -24,6 +28,20 @@ struct Fixture {
     SchemaTypeDefImpl type;
     SchemaFieldDefImpl element;
 };
+
+// Calls check(rc, element or null) for both ways in which a program sets a value.
+void setBothWays(int datatype, const Value& value, const std::function<void(int, const FieldImpl*)>& check) {
+    Fixture fixture(datatype);
+    FieldImpl alone(fixture.element);
+    const int rc = alone.setValue(value);
+    check(rc, alone.isNull() ? nullptr : &alone);
+
+    TestSchema schema;
+    SchemaFieldDefImpl definition({.name = Name("quote"), .type = schema.sequence({fixture.element})});
+    FieldImpl parent(definition);
+    const int rcInParent = parent.setElement(Name("price"), value);
+    check(rcInParent, parent.findElement(Name("price")));
+}
 
 std::string textOf(const Value& value) {
     ValueConversion::Buffer buffer;
@@ -53,6 +71,7 @@ TEST(ValueConversion, convertsWhatProgramsSet) {
         {1.5F, ZRKAPI_DATATYPE_FLOAT64, "1.500000"},
         {-2.9, ZRKAPI_DATATYPE_INT32, "-2"},
         {1e20, ZRKAPI_DATATYPE_INT32, "-2147483648"},
+        {std::numeric_limits<float>::quiet_NaN(), ZRKAPI_DATATYPE_INT32, "-2147483648"},
         {1e20, ZRKAPI_DATATYPE_STRING, "100000000000000000000.000000"},
         {std::string("0x1F"), ZRKAPI_DATATYPE_INT32, "31"},
         {std::string(), ZRKAPI_DATATYPE_CHAR, ""},
@@ -68,10 +87,10 @@ TEST(ValueConversion, convertsWhatProgramsSet) {
         {2, ZRKAPI_DATATYPE_ENUMERATION, "SHORT"},
     };
     for (const auto& row : cases) {
-        const Fixture fixture(row.datatype);
-        Value value = row.value;
-        EXPECT_EQ(ValueConversion::set(&value, fixture.element), 0);
-        EXPECT_STREQ(textOf(value).c_str(), row.text);
+        setBothWays(row.datatype, row.value, [&](int rc, const FieldImpl* element) {
+            ASSERT_EQ(rc, 0) << row.text;
+            EXPECT_STREQ(textOf(element->valueAt(0)).c_str(), row.text);
+        });
     }
     const Fixture numbers(ZRKAPI_DATATYPE_ENUMERATION, ZRKAPI_DATATYPE_INT32);
     Value value = 2;
@@ -105,10 +124,16 @@ TEST(ValueConversion, saysWhatProgramsCantSet) {
         {1, ZRKAPI_DATATYPE_SEQUENCE, 0x4000C, "Attempt to set value of element 'price'(type: 'Type')."},
     };
     for (const auto& row : cases) {
-        const Fixture fixture(row.datatype);
-        Value value = row.value;
-        EXPECT_TRUE(failsWith(ValueConversion::set(&value, fixture.element), row.code, row.text));
+        setBothWays(row.datatype, row.value, [&](int rc, const FieldImpl* element) {
+            EXPECT_TRUE(failsWith(rc, row.code, row.text));
+            EXPECT_EQ(element, nullptr);
+        });
     }
+    Fixture fixture(ZRKAPI_DATATYPE_DATE);
+    FieldImpl date(fixture.element);
+    EXPECT_EQ(date.setValue("1700-02-29"), 0);
+    EXPECT_TRUE(failsWith(date.setValue("1900-02-29"), 0x4000C, "Invalid datetime value."));
+    EXPECT_EQ(textOf(date.valueAt(0)), "1700-02-29");
 }
 
 TEST(ValueConversion, readsWhatIsKeptAsOtherTypes) {
