@@ -19,22 +19,22 @@ struct DesktopIdentity {
     std::optional<int> primarySerialNumber;
     std::optional<int> primaryTuid;
 
-    ATTRIBUTES(DesktopIdentity) = {
-        ATTRIBUTE(uuid),       ATTRIBUTE(sid), ATTRIBUTE(serialNumber), ATTRIBUTE(tuid), ATTRIBUTE(primarySerialNumber),
-        ATTRIBUTE(primaryTuid)};
+    ATTRIBUTES(DesktopIdentity) = {ATTRIBUTE(uuid, MAY_LACK),         ATTRIBUTE(sid, MAY_LACK),
+                                   ATTRIBUTE(serialNumber, MAY_LACK), ATTRIBUTE(tuid, MAY_LACK),
+                                   ATTRIBUTE(primarySerialNumber),    ATTRIBUTE(primaryTuid)};
 };
 
 struct ServerIdentity {
     int asid = 0;
     int asidSN = 0;
 
-    ATTRIBUTES(ServerIdentity) = {ATTRIBUTE(asid), ATTRIBUTE(asidSN)};
+    ATTRIBUTES(ServerIdentity) = {ATTRIBUTE(asid, MAY_LACK), ATTRIBUTE(asidSN, MAY_LACK)};
 };
 
 struct FanoutNodeIdentity {
     std::string hostName;
 
-    ATTRIBUTES(FanoutNodeIdentity) = {ATTRIBUTE(hostName)};
+    ATTRIBUTES(FanoutNodeIdentity) = {ATTRIBUTE(hostName, MAY_LACK)};
 };
 
 struct ProductSpecific : qenat::Choice<DesktopIdentity, ServerIdentity, FanoutNodeIdentity> {
@@ -57,7 +57,7 @@ struct CreatorInfo {
     std::string instanceName;
     std::string hostName;
 
-    ATTRIBUTES(CreatorInfo) = {ATTRIBUTE(instanceName), ATTRIBUTE(hostName)};
+    ATTRIBUTES(CreatorInfo) = {ATTRIBUTE(instanceName, MAY_LACK), ATTRIBUTE(hostName, MAY_LACK)};
 };
 
 enum class Reserved1 { UNKNOWN };

@@ -107,7 +107,7 @@ struct DeregistrationRequest {  // the payload of SAP_DEREGISTRATION_REQUEST
     int serviceIdentifier = 0;
     std::vector<ServiceCodeEntry> serviceCodes;
 
-    ATTRIBUTES(DeregistrationRequest) = {ATTRIBUTE(serviceIdentifier), ATTRIBUTE(serviceCodes)};
+    ATTRIBUTES(DeregistrationRequest) = {ATTRIBUTE(serviceIdentifier), ATTRIBUTE(serviceCodes, MAY_LACK)};
 };
 
 struct DeregistrationResponse {  // the payload of SAP_DEREGISTRATION_RESPONSE

@@ -20,7 +20,9 @@ struct ResumeFrom {
     ATTRIBUTES(ResumeFrom) = {ATTRIBUTE(sourceId), ATTRIBUTE(sequenceNumber)};
 };
 
-struct DisableSubscriptionData {};  // says everything by being there
+struct DisableSubscriptionData {  // says everything by being there
+    NO_ATTRIBUTES(DisableSubscriptionData);
+};
 
 struct Open {
     int id = 0;

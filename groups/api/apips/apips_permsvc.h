@@ -173,7 +173,9 @@ struct PermissionRequest {
                                      ATTRIBUTE(serviceName, "ServiceName")};
 };
 
-struct UserListRequest {};
+struct UserListRequest {
+    NO_ATTRIBUTES(UserListRequest);
+};
 
 struct EidDetailsRequest {
     std::vector<int> eids;
@@ -311,7 +313,7 @@ struct Response
 };
 
 struct Sync {  // the event of that name says it all
-    static constexpr std::string_view CLASS_NAME = "Sync";
+    NO_ATTRIBUTES(Sync);
 };
 
 }  // namespace Tarnwell::apips_permsvc

@@ -44,14 +44,14 @@ public:
     }
 
     // The selection made, with its default value; null, and no change, where no selection has the id.
-    void* makeSelection(int id) { return makeSelection(id, std::index_sequence_for<Types...>()); }
+    void* make(int id) { return makeOneOf(id, std::index_sequence_for<Types...>()); }
     void* selection() {
         return std::visit([](auto& value) -> void* { return &value; }, d_value);
     }
 
 private:
     template <size_t... ids>
-    void* makeSelection(int id, std::index_sequence<ids...>) {
+    void* makeOneOf(int id, std::index_sequence<ids...>) {
         void* made = nullptr;
         (void)((id == static_cast<int>(ids) && (made = &make<ids>(), true)) || ...);
         return made;

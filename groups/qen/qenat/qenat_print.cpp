@@ -60,7 +60,7 @@ public:
             return endLine();
         }
         if (marks & PRINTS_LENGTH) {
-            d_stream << static_cast<const std::string*>(value)->size();
+            d_stream << std::to_string(static_cast<const std::string*>(value)->size());
             return endLine();
         }
         visitSimpleValue(type.kind, value, [&](const auto& simple) { printSimpleValue(simple, level, style); });

@@ -1,7 +1,5 @@
 #include "qenat_type.h"
 
-#include <algorithm>
-
 #include "qenb_stringutil.h"
 
 namespace Tarnwell::qenat {
@@ -17,6 +15,10 @@ const Member* lookupMember(const Type& type, std::string_view name) {
     }
     const auto found = std::ranges::find(type.members, name, &Member::name);
     return found == type.members.end() ? nullptr : &*found;
+}
+
+const Member* lookupMember(const Type& type, int id) {
+    return id >= 0 && id < std::ssize(type.members) ? &type.members[id] : nullptr;
 }
 
 }  // namespace Tarnwell::qenat

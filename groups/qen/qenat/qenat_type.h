@@ -11,6 +11,7 @@
 // printing, BER, XML) is an ordinary function over typeOf<Reachable>. A member's id is its place in the table.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <concepts>
 #include <cstdint>
@@ -113,9 +114,31 @@ consteval Type describe();
 template <class T>
 inline constexpr Type typeOf = describe<T>();
 
-// The attribute or selection of that name, or null. The selections of an untagged choice, in any letter case, lead to
-// the attribute that holds the choice.
+// The attribute or selection of that name or id, or null. The selections of an untagged choice, in any letter case,
+// lead to the attribute that holds the choice.
 const Member* lookupMember(const Type& type, std::string_view name);
+const Member* lookupMember(const Type& type, int id);
+
+// Choices: the name of the current selection in the schema.
+template <class C>
+std::string_view selectionName(const C& choice) {
+    const Member* selection = lookupMember(typeOf<C>, choice.selectionId());
+    return selection ? selection->name : "(* UNDEFINED *)";
+}
+
+// Gives the selection its default value; SELECTION_ID_UNDEFINED resets the choice. -1, and no change, where there is no
+// such selection.
+template <class C>
+[[nodiscard]] int makeSelection(C* choice, int id) {
+    if (id != SELECTION_ID_UNDEFINED) return choice->make(id) ? 0 : -1;
+    choice->reset();
+    return 0;
+}
+template <class C>
+[[nodiscard]] int makeSelection(C* choice, std::string_view name) {
+    const Member* selection = lookupMember(typeOf<C>, name);
+    return selection ? makeSelection(choice, static_cast<int>(selection - C::MEMBERS)) : -1;
+}
 
 // Enumerations: a function enumerators(E) beside each gives the names of its values 0, 1, 2 ...
 template <class E>
@@ -123,6 +146,17 @@ std::string_view toString(E value) {
     const auto names = typeOf<E>.enumerators;
     const auto index = static_cast<size_t>(value);
     return index < names.size() ? names[index] : std::string_view();
+}
+
+// -1, and no change, where there is no such enumerator.
+template <class E>
+[[nodiscard]] int fromInt(E* result, int number) {
+    return typeOf<E>.make(result, number) ? 0 : -1;
+}
+template <class E>
+[[nodiscard]] int fromString(E* result, std::string_view name) {
+    const auto names = typeOf<E>.enumerators;
+    return fromInt(result, static_cast<int>(std::ranges::find(names, name) - names.begin()));
 }
 
 // Calls the visitor with the value as what it is in C++: bool&, int&, std::string& ... (const where `value` is).
@@ -208,7 +242,7 @@ consteval Type describe() {
         type.members = T::MEMBERS;
         type.printLayout = T::PRINT_LAYOUT;
         type.state = [](const void* value) { return static_cast<const T*>(value)->selectionId(); };
-        type.make = [](void* value, int id) { return static_cast<T*>(value)->makeSelection(id); };
+        type.make = [](void* value, int id) { return static_cast<T*>(value)->make(id); };
         type.clear = [](void* value) { static_cast<T*>(value)->reset(); };
         type.address = [](void* value, int) { return static_cast<T*>(value)->selection(); };
     } else if constexpr (kind == Kind::SEQUENCE && !std::is_empty_v<T>) {
@@ -321,6 +355,7 @@ decltype(auto) visitSimpleValue(Kind kind, Void* value, Visitor&& visitor) {
     static constexpr ::Tarnwell::qenat::Member MEMBERS[]
 
 #define ATTRIBUTES(Class) DESCRIPTION(Class, NORMAL)
+#define NO_ATTRIBUTES(Class) static constexpr std::string_view CLASS_NAME = #Class
 #define SELECTIONS(Class) DESCRIPTION(Class, NORMAL)
 #define CAPITALIZED_ATTRIBUTES(Class) DESCRIPTION(Class, CAPITALIZED)
 #define CAPITALIZED_SELECTIONS(Class) DESCRIPTION(Class, CAPITALIZED)

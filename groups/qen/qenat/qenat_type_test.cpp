@@ -43,6 +43,12 @@ TEST(Type, LooksMembersUpByName) {
     EXPECT_EQ(qenat::lookupMember(qenat::typeOf<Destination>, "PORT"), nullptr);
 }
 
+TEST(Type, LooksMembersUpById) {
+    EXPECT_EQ(qenat::lookupMember(reachable, 4)->name, "bytes");
+    EXPECT_EQ(qenat::lookupMember(reachable, 5), nullptr);
+    EXPECT_EQ(qenat::lookupMember(reachable, -1), nullptr);
+}
+
 TEST(Type, KnowsEachMembersFormattingMode) {
     const int modes[] = {0x10000, 1, 1, 0x20000, 2};
     for (size_t i = 0; i < std::size(modes); ++i) EXPECT_EQ(reachable.members[i].formattingMode, modes[i]) << i;
@@ -73,6 +79,31 @@ TEST(Type, ReachesAndMakesWhatAValueHolds) {
     EXPECT_EQ(choice.type->make(&value.choice, 2), nullptr);
     *static_cast<int*>(choice.type->make(&value.choice, Destination::port)) = 80;
     EXPECT_EQ(value.choice.get<Destination::port>(), 80);
+}
+
+TEST(Enumeration, TakesOnlyItsOwnNamesAndNumbers) {
+    Status status{};
+    EXPECT_EQ(qenat::fromString(&status, "Inactive"), 0);
+    for (const char* name : {"", "active", "Activ", "Active "}) EXPECT_EQ(qenat::fromString(&status, name), -1) << name;
+    for (const int number : {-1, 2}) EXPECT_EQ(qenat::fromInt(&status, number), -1) << number;
+    EXPECT_EQ(status, Status::INACTIVE);
+    EXPECT_EQ(qenat::fromInt(&status, 0), 0);
+    EXPECT_EQ(status, Status::ACTIVE);
+}
+
+TEST(Choice, IsSelectedByIdOrName) {
+    Destination destination;
+    destination.make<Destination::port>(80);
+    EXPECT_EQ(qenat::makeSelection(&destination, 2), -1);
+    EXPECT_EQ(qenat::makeSelection(&destination, "Port"), -1);
+    EXPECT_EQ(destination.get<Destination::port>(), 80);
+
+    EXPECT_EQ(qenat::makeSelection(&destination, "port"), 0);
+    EXPECT_EQ(destination.get<Destination::port>(), 0);
+    EXPECT_EQ(qenat::makeSelection(&destination, Destination::routerId), 0);
+    EXPECT_EQ(qenat::selectionName(destination), "routerId");
+    EXPECT_EQ(qenat::makeSelection(&destination, qenat::SELECTION_ID_UNDEFINED), 0);
+    EXPECT_EQ(qenat::selectionName(destination), "(* UNDEFINED *)");
 }
 
 TEST(Choice, TakesAValueFromTheSelectionThatItReplaces) {
