@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <map>
 #include <tuple>
 #include <utility>
 
@@ -74,41 +75,57 @@ void fillSimple(T& value, int number) {
     }
 }
 
-// Gives every member a value of its own: two items to arrays, one of its selections to a choice.
-inline void fill(const qenat::Type& type, void* value, int* counter) {
-    using enum qenat::Kind;
-    const int number = ++*counter;
-    switch (type.kind) {
-        case SEQUENCE:
-            for (const qenat::Member& member : type.members) fill(*member.type, member.get(value), counter);
-            break;
-        case CHOICE: {
-            const int id = number % static_cast<int>(type.members.size());
-            return fill(*type.members[id].type, type.make(value, id), counter);
+// Gives every member a value of its own: two items to arrays, and to choices and enumerations each of theirs in turn.
+class Filler {
+public:
+    void fill(const qenat::Type& type, void* value) {
+        using enum qenat::Kind;
+        const int number = ++d_number;
+        switch (type.kind) {
+            case SEQUENCE:
+                for (const qenat::Member& member : type.members) fill(*member.type, member.get(value));
+                break;
+            case CHOICE: {
+                const int id = nextTurn(type);
+                return fill(*type.members[id].type, type.make(value, id));
+            }
+            case ARRAY:
+                fill(*type.item, type.make(value, 0));
+                [[fallthrough]];
+            case NULLABLE:
+                return fill(*type.item, type.make(value, 0));
+            case ENUMERATION:
+                type.make(value, nextTurn(type));
+                break;
+            case CUSTOMIZED:
+                visitSimpleValue(type.item->kind, type.get(std::as_const(value)), [&]<class Base>(const Base&) {
+                    Base base{};
+                    fillSimple(base, number);
+                    if constexpr (std::is_same_v<Base, int>) {
+                        for (base = number % 2; type.assign(value, &base) != 0;) ++base;
+                    } else {
+                        EXPECT_EQ(type.assign(value, &base), 0);
+                    }
+                });
+                break;
+            default:
+                visitSimpleValue(type.kind, value, [&](auto& simple) { fillSimple(simple, number); });
         }
-        case ARRAY:
-            fill(*type.item, type.make(value, 0), counter);
-            [[fallthrough]];
-        case NULLABLE:
-            return fill(*type.item, type.make(value, 0), counter);
-        case ENUMERATION:
-            type.make(value, number % static_cast<int>(type.enumerators.size()));
-            break;
-        case CUSTOMIZED:
-            visitSimpleValue(type.item->kind, type.get(std::as_const(value)), [&]<class Base>(const Base&) {
-                Base base{};
-                fillSimple(base, number);
-                if constexpr (std::is_same_v<Base, int>) {
-                    for (base = number % 2; type.assign(value, &base) != 0;) ++base;
-                } else {
-                    EXPECT_EQ(type.assign(value, &base), 0);
-                }
-            });
-            break;
-        default:
-            visitSimpleValue(type.kind, value, [&](auto& simple) { fillSimple(simple, number); });
     }
-}
+
+    // Whether every selection and enumerator of the types met has had its turn.
+    bool hasMadeAll() const {
+        return std::ranges::all_of(d_numTurns,
+                                   [](const auto& entry) { return entry.second >= numCases(*entry.first); });
+    }
+
+private:
+    static size_t numCases(const qenat::Type& type) { return type.members.size() + type.enumerators.size(); }
+    int nextTurn(const qenat::Type& type) { return static_cast<int>(d_numTurns[&type]++ % numCases(type)); }
+
+    int d_number = 0;
+    std::map<const qenat::Type*, size_t> d_numTurns;
+};
 
 inline bool areEqual(const qenat::Type& type, const void* left, const void* right) {
     using enum qenat::Kind;

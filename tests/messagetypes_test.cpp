@@ -27,13 +27,12 @@ struct MessageType : testing::Test {
         forFilledValues(check);
     }
 
-    // Enough of them that each selection has its turn.
     template <class Check>
     static void forFilledValues(Check&& check) {
-        for (int seed = 0; seed < 12; ++seed) {
-            int counter = seed;
+        Filler filler;
+        for (int count = 0; count < 4 || !filler.hasMadeAll(); ++count) {
             T value{};
-            fill(qenat::typeOf<T>, &value, &counter);
+            filler.fill(qenat::typeOf<T>, &value);
             check(value);
         }
     }
