@@ -16,7 +16,7 @@ ZRK_LOG_CATEGORY("MessageProlog::load");
 
 bool isShortForm(const char* header) { return header[1] & 0x80; }
 
-// Writes the names of the bits set, from the lowest one on.
+// Writes the names of the bits set, from the lowest one on. Bits without a name have a null one.
 void printFlags(std::ostream& stream, int flags, std::initializer_list<const char*> names) {
     if (flags == 0) {
         stream << "none";
@@ -24,7 +24,7 @@ void printFlags(std::ostream& stream, int flags, std::initializer_list<const cha
     }
     stream << '[';
     for (const char* name : names) {
-        if (flags & 1) stream << name << ' ';
+        if (name && flags & 1) stream << name << ' ';
         flags >>= 1;
     }
     stream << ']';
@@ -51,8 +51,8 @@ MessageProlog& MessageProlog::operator=(const MessageProlog& other) {
 }
 
 void MessageProlog::setVersion(int versionMajor, int versionMinor) {
-    image()[0] = static_cast<char>((image()[0] & 0xf0) | (versionMajor & 15));
-    image()[1] = static_cast<char>((image()[1] & 0xf0) | (versionMinor & 15));
+    setLowHalf(0, versionMajor);
+    setLowHalf(1, versionMinor);
 }
 
 void MessageProlog::setPaddingNumBytes(int count) { image()[10] = static_cast<char>(contextIdNumWords() | count << 6); }
@@ -114,6 +114,7 @@ bool MessageProlog::addOption(int type, uint32_t dataWord) {
 }
 
 MessageProlog::OptionIterator MessageProlog::removeOption(OptionIterator option) {
+    if (option == optionsEnd()) return option;
     const int offset = static_cast<int>(option->d_start - image());
     --d_numOptions;
     return OptionIterator(resizeField(offset, 4 * option->numWords(), 0));
@@ -182,7 +183,7 @@ int MessageProlog::load(const char* bytes, int length) {
     }
     reserve(numBytes, 0);
     std::memcpy(image(), bytes, numBytes);
-    return countOptions(numBytes) == 0 ? numBytes : refuse();
+    return countOptions(numBytes) == numBytes ? numBytes : refuse();
 }
 
 int MessageProlog::load(std::streambuf* source) {
@@ -200,11 +201,8 @@ int MessageProlog::load(std::streambuf* source) {
         return refuse();
     }
 
-    const int numBytes = 4 * qors::loadBigEndian<uint16_t>(header + 8);
-    reserve(numBytes, 0);
     std::memcpy(image(), header, HEADER_LENGTH);
-    const auto numBytesThere =
-        HEADER_LENGTH + static_cast<int>(source->sgetn(image() + HEADER_LENGTH, numBytes - HEADER_LENGTH));
+    const int numBytesThere = readRest(source);
     if (4 * headerNumWords() > HEADER_LENGTH) {
         ZRK_LOG(TRACE) << "Extended header present: size=" << headerNumWords();
     }
@@ -216,32 +214,45 @@ int MessageProlog::load(std::streambuf* source) {
         ZRK_LOG(TRACE) << "Failed to reading contextid";
         return refuse();
     }
-    return countOptions(numBytesThere) == 0 ? numBytes : refuse();
+    const int end = countOptions(numBytesThere);
+    if (end == prologNumBytes()) {
+        if (d_numOptions > 0) ZRK_LOG(TRACE) << "numOptions=" << d_numOptions;
+        return end;
+    }
+    const Option damaged(image() + end);
+    if (numBytesThere - end < 4 || damaged.numWords() == 0) {
+        ZRK_LOG(TRACE) << "Can't readin option";
+    } else if (end + 4 * damaged.numWords() > prologNumBytes()) {
+        ZRK_LOG(TRACE) << "Bad option length:" << damaged.numWords() << " type=" << damaged.type();
+    } else {
+        ZRK_LOG(TRACE) << "Failed to readin option data";
+    }
+    return refuse();
 }
 
-// 0, or -1 unless the options fill the rest of the header exactly and have arrived whole.
+// Reads what follows the first 20 bytes, and takes memory only as that arrives. Returns how many bytes the image holds.
+int MessageProlog::readRest(std::streambuf* source) {
+    const int numBytes = prologNumBytes();
+    int numBytesThere = HEADER_LENGTH;
+    while (true) {
+        const int wanted = std::min(numBytes, d_capacity);
+        numBytesThere += static_cast<int>(source->sgetn(image() + numBytesThere, wanted - numBytesThere));
+        if (numBytesThere < wanted || numBytesThere == numBytes) return numBytesThere;
+        reserve(std::min(numBytes, 2 * numBytesThere), numBytesThere);
+    }
+}
+
+// Counts the options up to one that is damaged or hasn't arrived whole. Returns the offset behind them.
 int MessageProlog::countOptions(int numBytesThere) {
     d_numOptions = 0;
     int position = 4 * (headerNumWords() + contextIdNumWords());
-    while (position < prologNumBytes()) {
-        const Option option(image() + position);
-        if (numBytesThere - position < 4 || option.numWords() == 0) {
-            ZRK_LOG(TRACE) << "Can't readin option";
-            return -1;
-        }
-        position += 4 * option.numWords();
-        if (position > prologNumBytes()) {
-            ZRK_LOG(TRACE) << "Bad option length:" << option.numWords() << " type=" << option.type();
-            return -1;
-        }
-        if (position > numBytesThere) {
-            ZRK_LOG(TRACE) << "Failed to readin option data";
-            return -1;
-        }
+    while (numBytesThere - position >= 4) {
+        const int length = 4 * Option(image() + position).numWords();
+        if (length == 0 || length > numBytesThere - position) break;
+        position += length;
         ++d_numOptions;
     }
-    if (d_numOptions > 0) ZRK_LOG(TRACE) << "numOptions=" << d_numOptions;
-    return 0;
+    return position;
 }
 
 // The first bytes as they travel: the whole header in short form.
@@ -275,8 +286,8 @@ bool MessageProlog::store(std::streambuf* destination, bool asShortForm) const {
 
 std::ostream& MessageProlog::print(std::ostream& stream, int level, int spacesPerLevel,
                                    const OptionPrinter& printer) const {
-    const int64_t spaces = std::abs(spacesPerLevel);
-    const int64_t indentation = std::abs(level) * spaces;
+    const int64_t spaces = std::abs(int64_t{spacesPerLevel});
+    const int64_t indentation = std::abs(int64_t{level}) * spaces;
     const auto startLine = [&](int64_t blanks) -> std::ostream& {
         if (spacesPerLevel < 0) return stream << ' ';
         qorim::writeBlanks(stream << '\n', blanks);
@@ -306,7 +317,7 @@ std::ostream& MessageProlog::print(std::ostream& stream, int level, int spacesPe
     field("flags");
     printFlags(stream, flags(), {"partial", "ackRequested", "setupCircuit", "sourceRoute", "buildAddrStack"});
     field("leadingFlags");
-    printFlags(stream, isShortProlog(), {"shortProlog"});
+    printFlags(stream, leadingFlags(), {nullptr, nullptr, nullptr, "shortProlog"});
     if (printer) {
         for (const Option& option : options()) {
             startLine(indentation + spaces);
@@ -315,7 +326,7 @@ std::ostream& MessageProlog::print(std::ostream& stream, int level, int spacesPe
             }
         }
     }
-    return startLine(indentation) << ']';
+    return startLine(indentation) << (spacesPerLevel < 0 ? "]" : "]\n");
 }
 
 }  // namespace Tarnwell::apimsg

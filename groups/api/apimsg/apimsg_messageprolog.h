@@ -78,6 +78,7 @@ public:
 
     int versionMajor() const { return image()[0] & 15; }
     int versionMinor() const { return image()[1] & 15; }
+    int leadingFlags() const { return image()[1] >> 4 & 15; }
     bool isShortProlog() const { return image()[1] & SHORT_PROLOG; }  // arrived so, through a stream
     int messageType() const { return field<uint16_t>(2); }
     uint32_t packetNumBytes() const { return field<uint32_t>(4); }
@@ -96,7 +97,7 @@ public:
     void setVersion(int versionMajor, int versionMinor);  // as it is given
     void setMessageType(int messageType) { setField<uint16_t>(2, static_cast<uint16_t>(messageType)); }
     void setServiceCode(int serviceCode) { setField<int32_t>(12, serviceCode); }
-    void setEncoding(int encoding) { setField<uint8_t>(16, static_cast<uint8_t>((image()[16] & 0xf0) | encoding)); }
+    void setEncoding(int encoding) { setLowHalf(16, encoding); }
     void setFlags(int flags) { setField<uint16_t>(18, static_cast<uint16_t>(flags)); }
     void setPayloadNumBytes(uint32_t count);
 
@@ -113,7 +114,7 @@ public:
     [[nodiscard]] bool addOption(int type, std::string_view data);
     [[nodiscard]] bool addOption(int type, uint32_t dataWord);
 
-    OptionIterator removeOption(OptionIterator option);  // returns the one behind it
+    OptionIterator removeOption(OptionIterator option);  // returns the one behind it; optionsEnd() is none to remove
     void removeAllOptions();
 
     OptionIterator optionsBegin() const {
@@ -163,6 +164,9 @@ private:
     void setField(int offset, Integer value) {
         qors::storeBigEndian<Integer>(image() + offset, value);
     }
+    void setLowHalf(int offset, int value) {
+        image()[offset] = static_cast<char>((image()[offset] & 0xf0) | (value & 15));
+    }
     void setPaddingNumBytes(int count);
 
     void reserve(int numBytes, int numBytesKept);
@@ -170,6 +174,7 @@ private:
 
     int refuse();
     int loadShortForm(const char* bytes);
+    int readRest(std::streambuf* source);
     int countOptions(int numBytesThere);
     std::array<char, SHORT_FORM_LENGTH> storedStart(bool asShortForm) const;
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "apimsg_vocabulary.h"
+#include "qutl_testobserver.h"
 
 namespace Tarnwell::apimsg {
 namespace {
@@ -78,6 +79,8 @@ TEST(MessageProlog, keepsOptionsAndPayloadWhileFieldsChangeTheirLength) {
     EXPECT_EQ(MessageProlog::e_PARTIAL, loaded.flags());
     EXPECT_EQ(Encoding::e_BER, loaded.encoding());
 
+    EXPECT_EQ(prolog.optionsEnd(), prolog.removeOption(prolog.findOption(9)));
+    EXPECT_EQ(prolog, loaded);
     EXPECT_EQ(8, prolog.removeOption(prolog.findOption(7))->type());
     prolog.setContextId(77);
     EXPECT_EQ(258, prolog.findOption(8)->dataWord());
@@ -108,6 +111,20 @@ TEST(MessageProlog, growsToItsLimit) {
     EXPECT_EQ(std::string(800, 'a'), copies[1].findLastOption(1)->data());
 }
 
+TEST(MessageProlog, loadsUpTo1024BytesWithoutAllocating) {
+    MessageProlog sent, loaded;
+    ASSERT_TRUE(sent.addOption(7, std::string(996, 'a')));
+    const auto isInside = [&] {
+        const void* const data = loaded.findOption(7)->data().data();
+        return std::less<const void*>()(&loaded, data) && std::less<const void*>()(data, &loaded + 1);
+    };
+    ASSERT_EQ(1024, load(&loaded, stored(sent)));
+    EXPECT_TRUE(isInside());
+    std::stringbuf stream(stored(sent));
+    ASSERT_EQ(1024, loaded.load(&stream));
+    EXPECT_TRUE(isInside());
+}
+
 TEST(MessageProlog, travelsInShortForm) {
     const std::string bytes("\1\xa6\4\xb7\0\0\0\x10", 8);  // one byte of padding
     MessageProlog prolog;
@@ -121,6 +138,7 @@ TEST(MessageProlog, travelsInShortForm) {
     MessageProlog fromStream;
     EXPECT_EQ(8, fromStream.load(&stream));
     EXPECT_TRUE(fromStream.isShortProlog());
+    EXPECT_THAT((std::ostringstream() << fromStream).str(), testing::EndsWith(" leadingFlags = [shortProlog ] ]"));
     EXPECT_EQ(stored(prolog), stored(fromStream));  // a peer must not read this as a short one
 
     for (const char length : {0, 7, 8}) {  // too short for header and padding
@@ -156,6 +174,34 @@ TEST(MessageProlog, refusesDamagedHeaders) {
     }
 }
 
+using MessagePrologLog = qutl::LoggerManagerTest;
+
+TEST_F(MessagePrologLog, saysWhereAStreamEnded) {
+    manager.categories().setAllThresholdLevels({0, qutl::Severity::TRACE, 0, 0});
+    // Two words of extended header, the context id, and an option of one data word.
+    const std::string bytes("\1\6\0\0\0\0\0\x28\0\x0a\1\7\0\0\0\0\0\0\0\0extended\0\0\0\5\0\7\0\2data", 40);
+    const std::pair<std::string, std::string> cases[] = {
+        {bytes.substr(0, 19), "Header validation failed. ssize: 19"},
+        {bytes.substr(0, 27), "Failed to reading extended header"},
+        {bytes.substr(0, 31), "Failed to reading contextid"},
+        {bytes.substr(0, 35), "Can't readin option"},
+        {bytes.substr(0, 35) + "\3data", "Bad option length:3 type=7"},
+        {bytes.substr(0, 39), "Failed to readin option data"},
+        {bytes, "numOptions=1"},
+    };
+    MessageProlog prolog;
+    for (const auto& [input, expected] : cases) {
+        std::stringbuf stream(input);
+        EXPECT_EQ(input == bytes ? 40 : -1, prolog.load(&stream));
+        EXPECT_THAT(observer->takeLines(), testing::Contains("TRACE MessageProlog::load " + expected));
+    }
+    EXPECT_EQ(5, prolog.contextId());
+    EXPECT_EQ("data", prolog.findOption(7)->data());
+
+    EXPECT_EQ(40, prolog.load(bytes.data(), 40));  // as for every packet: without a record
+    EXPECT_THAT(observer->takeLines(), testing::IsEmpty());
+}
+
 TEST(MessageProlog, prints) {
     MessageProlog prolog(MessageType::PING_REQUEST, ServiceCode::TOKENS);
     prolog.setFlags(MessageProlog::e_PARTIAL | MessageProlog::e_SOURCE_ROUTE);
@@ -178,7 +224,15 @@ TEST(MessageProlog, prints) {
         return true;
     });
     EXPECT_THAT(lines.str(), testing::StartsWith("  MessageProlog = [\n    Version = 1.6\n"));
-    EXPECT_THAT(lines.str(), testing::EndsWith("\n    [optionType = 25, optionNumWords = 2]\n    timeout 30\n  ]"));
+    EXPECT_THAT(lines.str(), testing::EndsWith("\n    [optionType = 25, optionNumWords = 2]\n    timeout 30\n  ]\n"));
+
+    std::string bytes = stored(MessageProlog());
+    bytes[1] |= 0x10;
+    ASSERT_EQ(24, load(&prolog, bytes));
+    const uint32_t words[] = {0x01020304, 0xa0b0c0d0};
+    prolog.setContextId(words, 2);
+    EXPECT_THAT((std::ostringstream() << prolog).str(),
+                testing::EndsWith(" contextId = 01 02 03 04 A0 B0 C0 D0  flags = none leadingFlags = [] ]"));
 }
 
 }  // namespace
