@@ -16,12 +16,6 @@ uint32_t wordAt(const qenbb::Blob& blob, int offset) {
     return qors::loadBigEndian<uint32_t>(bytes);
 }
 
-qenbb::Blob range(const qenbb::Blob& blob, int offset, int length) {
-    qenbb::Blob result;
-    qenbb::BlobUtil::append(&result, blob, offset, length);
-    return result;
-}
-
 }  // namespace
 
 void PartListBuilder::addHead(int dataLength, uint32_t type, uint32_t attribute) {
@@ -44,13 +38,23 @@ void PartListBuilder::addPart(const qenbb::Blob& data, uint32_t type, uint32_t a
     qenbb::BlobUtil::append(&d_blob, data, 0, data.length());
 }
 
+// One walk over the buffers: a payload may hold a great many of them, and of parts.
 PartList::PartList(const qenbb::Blob& payload) {
-    int position = 0;
-    while (position < payload.length()) {
-        const int left = payload.length() - position;
-        const int64_t length = HEAD_LENGTH + int64_t{wordAt(payload, position)};
-        d_parts.push_back(range(payload, position, static_cast<int>(std::min<int64_t>(length, left))));
-        position += d_parts.back().length();
+    int index = 0, offset = 0, left = payload.length();
+    const auto take = [&](qenbb::Blob* part, uint32_t wanted) {
+        for (int length = static_cast<int>(std::min<int64_t>(wanted, left)); length > 0;) {
+            for (; offset == payload.buffer(index).size(); offset = 0) ++index;
+            const int size = std::min(length, payload.buffer(index).size() - offset);
+            part->appendDataBuffer(payload.buffer(index).slice(offset, size));
+            offset += size;
+            length -= size;
+            left -= size;
+        }
+    };
+    while (left > 0) {
+        qenbb::Blob& part = d_parts.emplace_back();
+        take(&part, HEAD_LENGTH);
+        take(&part, partDataLength(part));
     }
 }
 
@@ -59,7 +63,9 @@ uint32_t PartList::partAttribute(const qenbb::Blob& part) { return wordAt(part, 
 uint32_t PartList::partType(const qenbb::Blob& part) { return wordAt(part, 8); }
 
 qenbb::Blob PartList::partData(const qenbb::Blob& part) {
-    return part.length() > HEAD_LENGTH ? range(part, HEAD_LENGTH, part.length() - HEAD_LENGTH) : qenbb::Blob();
+    qenbb::Blob data;
+    if (part.length() > HEAD_LENGTH) qenbb::BlobUtil::append(&data, part, HEAD_LENGTH, part.length() - HEAD_LENGTH);
+    return data;
 }
 
 }  // namespace Tarnwell::apimsg

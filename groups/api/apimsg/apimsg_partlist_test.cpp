@@ -34,6 +34,14 @@ TEST(PartList, returnsThePartsThatWereAdded) {
     EXPECT_EQ("1 7 3 abc;2 8 11 shared data;3 9 0 ;", seen);
 }
 
+TEST(PartList, splitsVeryManyPartsInVeryManyBuffers) {
+    constexpr int numParts = 100'000;
+    const qenbb::Blob emptyPart = qenbb::BlobUtil::copyOf(std::string(40, '\0'));
+    qenbb::Blob payload;
+    for (int i = 0; i < numParts; ++i) payload.appendDataBuffer(emptyPart.buffer(0));
+    EXPECT_EQ(numParts, PartList(payload).size());
+}
+
 TEST(PartList, endsWithADamagedPart) {
     qenbb::PooledBlobBufferFactory factory(32);
     for (const std::string_view length : {"\x7f\xff\xff\xff", "\xff\xff\xff\xf0"}) {
