@@ -31,9 +31,10 @@ void ClassicTickWriter::begin(uint32_t monitorId, int tickType, int32_t time, in
 void ClassicTickWriter::addField(const ClassicTick::Field& field) {
     constexpr int slot = 4;
     const size_t length = field.data.size();
+    const auto id = static_cast<uint16_t>(field.id);
     const bool isSlotFree = qors::loadBigEndian<uint16_t>(&d_bytes[slot + 2]) == 0;
     int offset = slot;
-    if (length > 4 || !isSlotFree) {
+    if (length > 4 || !isSlotFree || id == 0) {  // an id of 0 says that the slot is free
         if (length % 4 != 0 || length > 255 || d_length + 4 + length > d_bytes.size()) return;
         offset = d_length;
         d_length += static_cast<int>(4 + length);
@@ -41,7 +42,7 @@ void ClassicTickWriter::addField(const ClassicTick::Field& field) {
     }
     d_bytes[offset] = static_cast<char>(field.format << 6 | (field.type & 0x3f));
     d_bytes[offset + 1] = static_cast<char>(length);
-    qors::storeBigEndian<uint16_t>(&d_bytes[offset + 2], static_cast<uint16_t>(field.id));
+    qors::storeBigEndian<uint16_t>(&d_bytes[offset + 2], id);
     std::copy(field.data.begin(), field.data.end(), &d_bytes[offset + 4]);
 }
 

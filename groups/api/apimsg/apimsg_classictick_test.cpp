@@ -53,6 +53,14 @@ TEST(ClassicTick, comesBackFromAPayload) {
     EXPECT_EQ(-1, ClassicTickIterator(cut).tickCount());
 }
 
+TEST(ClassicTick, keepsAFieldWithTheIdOfAFreeSlot) {
+    ClassicTickWriter writer;
+    writer.begin(1, 1, 1, 1);
+    writer.addField(0, 2, 0, "zero");
+    writer.addField(0, 2, 7, "slot");
+    EXPECT_EQ("7=slot 0=zero ", fields(ClassicTick(writer.tick())));
+}
+
 TEST(ClassicTick, holds255WordsOfFields) {
     ClassicTickWriter writer;
     writer.begin(1, 1, 1, 1);
