@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "apimsg_payloadutil.h"
+#include "apimsg_vocabulary.h"
 #include "qensb_fixedmemstreambuf.h"
 #include "qensb_memoutstreambuf.h"
 
@@ -23,10 +24,7 @@ template <class Option>
 template <class Option>
 [[nodiscard]] int decodeOption(Option* option, std::string_view data) {
     qensb::FixedMemInStreamBuf stream(data.data(), static_cast<std::streamsize>(data.size()));
-    Option decoded;
-    if (const int result = PayloadUtil::decodePayload(&decoded, Encoding::e_BER, &stream)) return result;
-    *option = std::move(decoded);
-    return 0;
+    return PayloadUtil::decodePayload(option, Encoding::e_BER, &stream);
 }
 
 }  // namespace Tarnwell::apimsg

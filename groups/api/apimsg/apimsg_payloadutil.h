@@ -1,75 +1,44 @@
-// Control messages as payloads, in the encoding that the header names.
+// Control messages as payloads, in the encoding that the header names. Every function returns 0, or -1 after it has
+// logged what was wrong.
 #pragma once
 
 #include <streambuf>
+#include <utility>
 
-#include "apimsg_vocabulary.h"
-#include "qenat_print.h"
-#include "qutber_berdecoder.h"
-#include "qutber_berencoder.h"
-#include "qutl_log.h"
-#include "qutxml_decoder.h"
-#include "qutxml_encoder.h"
+#include "apimsg_messageprolog.h"
+#include "qenat_type.h"
+#include "qenbb_blob.h"
 
 namespace Tarnwell::apimsg {
 
 class PayloadUtil {
 public:
-    // 0, or -1 after what was wrong has been logged; the object is not to be used then.
+    // A failure leaves the object alone.
     template <class T>
-    [[nodiscard]] static int decodePayload(T* object, int encoding, std::streambuf* payload);
+    [[nodiscard]] static int decodePayload(T* object, int encoding, std::streambuf* payload) {
+        T decoded;
+        if (decodePayload(qenat::typeOf<T>, &decoded, encoding, payload) != 0) return -1;
+        *object = std::move(decoded);
+        return 0;
+    }
 
-    // 0, or -1 after what was wrong has been logged; a part may have been written then.
+    // A failure may leave a part of the object in the payload.
     template <class T>
-    [[nodiscard]] static int encodePayload(std::streambuf* payload, int encoding, const T& object);
+    [[nodiscard]] static int encodePayload(std::streambuf* payload, int encoding, const T& object) {
+        return encodePayload(payload, encoding, qenat::typeOf<T>, &object);
+    }
+
+    // Appends the object in the encoding that the header names, and tells the header the length of the payload. A
+    // failure leaves the header alone.
+    template <class T>
+    [[nodiscard]] static int encodeMessage(qenbb::Blob* payload, MessageProlog* prolog, const T& object) {
+        return encodeMessage(payload, prolog, qenat::typeOf<T>, &object);
+    }
 
 private:
-    template <class Decoder, class T>
-    static int decodeWith(Decoder&& decoder, T* object, std::streambuf* payload);
-    template <class Encoder, class T>
-    static int encodeWith(Encoder&& encoder, std::streambuf* payload, const T& object);
+    static int decodePayload(const qenat::Type& type, void* newObject, int encoding, std::streambuf* payload);
+    static int encodePayload(std::streambuf* payload, int encoding, const qenat::Type& type, const void* object);
+    static int encodeMessage(qenbb::Blob* payload, MessageProlog* prolog, const qenat::Type& type, const void* object);
 };
-
-template <class T>
-int PayloadUtil::decodePayload(T* object, int encoding, std::streambuf* payload) {
-    ZRK_LOG_CATEGORY("MessageUtil::decodePayload");
-    if (encoding == Encoding::e_XML) return decodeWith(qutxml::Decoder(), object, payload);
-    if (encoding == Encoding::e_BER) return decodeWith(qutber::BerDecoder(), object, payload);
-    ZRK_LOG(ERROR) << "Unsupported encoding: " << encoding;
-    return -1;
-}
-
-template <class T>
-int PayloadUtil::encodePayload(std::streambuf* payload, int encoding, const T& object) {
-    ZRK_LOG_CATEGORY("MessageUtil::encodePayload");
-    if (encoding == Encoding::e_XML) return encodeWith(qutxml::Encoder(), payload, object);
-    if (encoding == Encoding::e_BER) return encodeWith(qutber::BerEncoder(), payload, object);
-    ZRK_LOG(ERROR) << "Unsupported encoding";
-    return -1;
-}
-
-template <class Decoder, class T>
-int PayloadUtil::decodeWith(Decoder&& decoder, T* object, std::streambuf* payload) {
-    ZRK_LOG_CATEGORY("MessageUtil::decodePayload");
-    if (const int result = decoder.decode(payload, object)) {
-        ZRK_LOG(ERROR) << "Failed to decode into " << T::CLASS_NAME << ", retCode: " << result
-                       << ", loggedMessages: " << decoder.loggedMessages();
-        return -1;
-    }
-    ZRK_LOG(TRACE) << "Decoded " << T::CLASS_NAME << ": " << qenat::printed(*object);
-    return 0;
-}
-
-template <class Encoder, class T>
-int PayloadUtil::encodeWith(Encoder&& encoder, std::streambuf* payload, const T& object) {
-    ZRK_LOG_CATEGORY("MessageUtil::encodePayload");
-    if (const int result = encoder.encode(payload, object)) {
-        ZRK_LOG(ERROR) << "Failed to encode " << T::CLASS_NAME << ": " << qenat::printed(object)
-                       << ", retcode: " << result << ", loggedMessages: " << encoder.loggedMessages();
-        return -1;
-    }
-    ZRK_LOG(TRACE) << "Encoded " << T::CLASS_NAME << ": " << qenat::printed(object);
-    return 0;
-}
 
 }  // namespace Tarnwell::apimsg

@@ -17,4 +17,20 @@ APIMSG_TO_STRING(ServiceCode, APIMSG_SERVICE_CODES)
 APIMSG_TO_STRING(ClassicFormat, APIMSG_CLASSIC_FORMATS)
 APIMSG_TO_STRING(ClassicFieldType, APIMSG_CLASSIC_FIELD_TYPES)
 
+bool isSecretOption(int optionType) {
+    return optionType == OptionType::PROTOCOL_ENCRYPTED_AUTH_INFO || optionType == OptionType::PROTOCOL_OPTION_API_KEY;
+}
+
+bool hasSecretPayload(int messageType, int serviceCode) {
+    switch (messageType) {
+        case MessageType::AUTHORIZATION_REQUEST:
+        case MessageType::AUTHORIZATION_RESPONSE:
+        case MessageType::AUTHORIZATION_V2_REQUEST:
+        case MessageType::AUTHORIZATION_V2_RESPONSE:
+            return true;
+        default:
+            return serviceCode == ServiceCode::TOKENS;
+    }
+}
+
 }  // namespace Tarnwell::apimsg

@@ -268,19 +268,23 @@ namespace Tarnwell::apimsg {
     NAME(LONG64_TYPE, 21)
 
 #define APIMSG_ENUMERATOR(name, number) name = number,
-#define APIMSG_VOCABULARY(type, names)                                          \
+#define APIMSG_VOCABULARY(type, names, ...)                                     \
     struct type {                                                               \
-        enum Enum { names(APIMSG_ENUMERATOR) };                                 \
+        enum Enum { names(APIMSG_ENUMERATOR) __VA_ARGS__ };                     \
         static const char* toString(int number); /* "UNKNOWN" for other ones */ \
     };
 APIMSG_VOCABULARY(MessageType, APIMSG_MESSAGE_TYPES)
 APIMSG_VOCABULARY(Encoding, APIMSG_ENCODINGS)
 APIMSG_VOCABULARY(Compression, APIMSG_COMPRESSIONS)
-APIMSG_VOCABULARY(OptionType, APIMSG_OPTION_TYPES)
+APIMSG_VOCABULARY(OptionType, APIMSG_OPTION_TYPES, PROTOCOL_OPTION_PREFERRED_ROUTE = 20)  // has no name in logs
 APIMSG_VOCABULARY(ServiceCode, APIMSG_SERVICE_CODES)
 APIMSG_VOCABULARY(ClassicFormat, APIMSG_CLASSIC_FORMATS)
 APIMSG_VOCABULARY(ClassicFieldType, APIMSG_CLASSIC_FIELD_TYPES)
 #undef APIMSG_VOCABULARY
 #undef APIMSG_ENUMERATOR
+
+// What can hold tokens and application keys: a dump shows only its length.
+bool isSecretOption(int optionType);
+bool hasSecretPayload(int messageType, int serviceCode);
 
 }  // namespace Tarnwell::apimsg

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <ostream>
+#include <utility>
 
 #include "apimsg_resolution.h"
 #include "apimsg_resolve.h"
@@ -13,6 +14,7 @@
 #include "apimsg_stream.h"
 #include "apimsg_subscription.h"
 #include "apimsg_vocabulary.h"
+#include "qenat_print.h"
 #include "qenb_print.h"
 #include "qenbb_blobstreambuf.h"
 #include "qenbb_blobutil.h"
@@ -25,24 +27,6 @@ using apimsg::ClassicTick;
 using apimsg::MessageProlog;
 using apimsg::MessageType;
 using apimsg::OptionType;
-using apimsg::ServiceCode;
-
-// Tokens, identities and application keys.
-bool isSecret(const MessageProlog::Option& option) {
-    return option.type() == OptionType::PROTOCOL_ENCRYPTED_AUTH_INFO ||
-           option.type() == OptionType::PROTOCOL_OPTION_API_KEY;
-}
-bool hasSecretPayload(const MessageProlog& prolog) {
-    switch (prolog.messageType()) {
-        case MessageType::AUTHORIZATION_REQUEST:
-        case MessageType::AUTHORIZATION_RESPONSE:
-        case MessageType::AUTHORIZATION_V2_REQUEST:
-        case MessageType::AUTHORIZATION_V2_RESPONSE:
-            return true;
-        default:
-            return prolog.serviceCode() == ServiceCode::TOKENS;
-    }
-}
 
 template <class T>
 void printAs(std::ostream& stream, int encoding, const qenbb::Blob& payload) {
@@ -96,7 +80,7 @@ constexpr struct {
 void printOption(std::ostream& stream, const MessageProlog::Option& option) {
     stream << "option: " << OptionType::toString(option.type()) << '(' << option.type()
            << ") payloadLen: " << option.data().size() << '\n';
-    if (isSecret(option)) return;
+    if (apimsg::isSecretOption(option.type())) return;
     if (option.type() == OptionType::PROTOCOL_OPTION_SRC_ADDR ||
         option.type() == OptionType::PROTOCOL_OPTION_DEST_ADDR) {
         stream << "\n optionPayloadHexDump: \n";
@@ -143,8 +127,9 @@ void printFieldData(std::ostream& stream, int type, std::string_view data) {
             printNumber<uint32_t>(stream, data);
             break;
         case ClassicFieldType::FLOAT_TYPE:
-            if (data.size() >= 4)
+            if (data.size() >= 4) {
                 stream << " data: " << std::bit_cast<float>(qors::loadBigEndian<uint32_t>(data.data()));
+            }
             break;
         case ClassicFieldType::DOUBLE_TYPE:
             if (data.size() >= 8) stream << " data: " << loadLittleEndian<double>(data);
@@ -174,9 +159,9 @@ void printMarketDepth(std::ostream& stream, const ClassicTick& tick) {
     constexpr int sideOffset = 28, firstLevel = 32, levelLength = 12, numLevels = 5;
     constexpr float notAvailable = -0x1p30f;
     const int length = static_cast<int>(tick.bytes().size());
-    const bool isBid = length >= sideOffset + 4 && tick.word(sideOffset) == 2;
-    stream << "     type: market depth " << (isBid ? "BID" : "ASK") << " monId: " << std::hex << tick.monitorId()
-           << std::dec << " time: " << tick.time() << "\n   ";
+    stream << "     type: market depth ";
+    if (length >= sideOffset + 4) stream << (tick.word(sideOffset) == 2 ? "BID" : "ASK");
+    stream << " monId: " << std::hex << tick.monitorId() << std::dec << " time: " << tick.time() << "\n   ";
     for (int i = 0; i < numLevels; ++i) {
         const int offset = firstLevel + i * levelLength;
         if (offset + levelLength > length) break;
@@ -212,7 +197,9 @@ std::ostream& operator<<(std::ostream& stream, const MessageUtil::MessageHexDump
     for (const auto& option : prolog.options()) printOption(stream, option);
 
     stream << "payload dump: \n";
-    if (hasSecretPayload(prolog)) return stream << payload.length() << " bytes\n";
+    if (apimsg::hasSecretPayload(prolog.messageType(), prolog.serviceCode())) {
+        return stream << payload.length() << " bytes\n";
+    }
     qenbb::BlobUtil::hexDump(stream, payload, 0, payload.length()) << "\npayload contents:\n-----------------\n";
     const auto printer = std::find_if(std::begin(payloadPrinters), std::end(payloadPrinters),
                                       [&](const auto& entry) { return entry.messageType == prolog.messageType(); });

@@ -108,6 +108,8 @@ TEST(TickDataDumper, writesTheLevelsThatATickHolds) {
         text(MessageUtil::TickDumper(&whole)));
     const apimsg::ClassicTick cut{std::string_view(tick).substr(0, 44)};
     EXPECT_THAT(text(MessageUtil::TickDumper(&cut)), EndsWith("  1: [1/7]\n"));
+    const apimsg::ClassicTick sideless{std::string_view(tick).substr(0, 28)};
+    EXPECT_EQ("     type: market depth  monId: 77 time: 0\n   \n", text(MessageUtil::TickDumper(&sideless)));
 }
 
 TEST(TraceOptionPrinter, joinsTheTexts) {

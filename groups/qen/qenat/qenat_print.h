@@ -18,18 +18,19 @@ std::ostream& print(std::ostream& stream, const T& value, int level, int spacesP
     return print(stream, typeOf<T>, &value, level, spacesPerLevel);
 }
 
-template <class T>
+// A view of a value that streams take in its one-line form.
 struct Printed {
-    const T& value;
+    const Type& type;
+    const void* value;
 
     friend std::ostream& operator<<(std::ostream& stream, const Printed& printed) {
-        return qenat::print(stream, printed.value, 0, -1);
+        return print(stream, printed.type, printed.value, 0, -1);
     }
 };
 
 template <class T>
-Printed<T> printed(const T& value) {
-    return {value};
+Printed printed(const T& value) {
+    return {typeOf<T>, &value};
 }
 
 }  // namespace Tarnwell::qenat

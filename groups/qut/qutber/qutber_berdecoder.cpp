@@ -18,8 +18,9 @@ void BerDecoder::start(std::streambuf* streamBuf) {
     d_log.clear();
 }
 
-int BerDecoder::decodeUniversal(const qenat::Type& type, void* value) {
-    return BerDecoderNode(this).decodeUniversal(type, value);
+int BerDecoder::decode(std::streambuf* streamBuf, const qenat::Type& type, void* newValue) {
+    start(streamBuf);
+    return BerDecoderNode(this).decodeUniversal(type, newValue);
 }
 
 int BerDecoderNode::skipField() {

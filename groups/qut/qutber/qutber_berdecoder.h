@@ -36,6 +36,7 @@ public:
     // the value is not to be used.
     template <class T>
     [[nodiscard]] int decode(std::streambuf* streamBuf, T* value);
+    [[nodiscard]] int decode(std::streambuf* streamBuf, const qenat::Type& type, void* newValue);
 
     // What was wrong, then a line for each element around it, from the inside out.
     const std::string& loggedMessages() const { return d_log; }
@@ -47,7 +48,6 @@ private:
     friend class BerDecoderNode;
 
     void start(std::streambuf* streamBuf);
-    int decodeUniversal(const qenat::Type& type, void* value);
 
     BerDecoderOptions d_options;
     std::streambuf* d_streamBuf{};
@@ -177,12 +177,12 @@ inline bool BerDecoderNode::hasMore() {
 
 template <class T>
 int BerDecoder::decode(std::streambuf* streamBuf, T* value) {
-    start(streamBuf);
     if constexpr (requires { value->decodeBer(this); }) {
+        start(streamBuf);
         return value->decodeBer(this);
     } else {
         *value = T();
-        return decodeUniversal(qenat::typeOf<T>, value);
+        return decode(streamBuf, qenat::typeOf<T>, value);
     }
 }
 

@@ -10,6 +10,11 @@ using qenat::FormattingMode;
 using qenat::Kind;
 using enum BerConstants::TagClass;
 
+int BerEncoder::encode(std::streambuf* streamBuf, const qenat::Type& type, const void* value) {
+    start(streamBuf);
+    return finish(encodeUniversal(type, value, qenat::FormattingMode::e_DEFAULT));
+}
+
 void BerEncoder::start(std::streambuf* streamBuf) {
     d_streamBuf = streamBuf;
     d_depth = 1;

@@ -32,6 +32,7 @@ public:
     // Non-zero on failure: the reason is in loggedMessages(), and some octets may have been written.
     template <class T>
     [[nodiscard]] int encode(std::streambuf* streamBuf, const T& value);
+    [[nodiscard]] int encode(std::streambuf* streamBuf, const qenat::Type& type, const void* value);
 
     // One line for each element around a failure, from the inside out.
     const std::string& loggedMessages() const { return d_log; }
@@ -84,11 +85,11 @@ private:
 
 template <class T>
 int BerEncoder::encode(std::streambuf* streamBuf, const T& value) {
-    start(streamBuf);
     if constexpr (requires { value.encodeBer(this); }) {
+        start(streamBuf);
         return finish(value.encodeBer(this));
     } else {
-        return finish(encodeUniversal(qenat::typeOf<T>, &value, qenat::FormattingMode::e_DEFAULT));
+        return encode(streamBuf, qenat::typeOf<T>, &value);
     }
 }
 

@@ -39,6 +39,11 @@ int Decoder::advance() {
     return result;
 }
 
+int Decoder::decode(std::streambuf* input, const qenat::Type& type, void* newValue) {
+    if (open(input, DEFAULT_SOURCE_NAME) == 0) decodeRoot(type, newValue);
+    return d_numErrors;
+}
+
 void Decoder::decodeRoot(const qenat::Type& type, void* value) {
     // The result says no more than the number of errors.
     (void)decodeValue(this, type, value, qenat::FormattingMode::e_DEFAULT, d_reader.nodeLocalName());

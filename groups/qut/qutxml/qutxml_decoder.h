@@ -38,6 +38,7 @@ public:
     [[nodiscard]] int decode(std::string_view document, T* value, std::string_view sourceName = DEFAULT_SOURCE_NAME) {
         return decodeRoot(open(document, sourceName), value);
     }
+    [[nodiscard]] int decode(std::streambuf* input, const qenat::Type& type, void* newValue);
 
     // The warnings and errors, a line each (of very many only the first), and the first of the most severe ones.
     const std::string& loggedMessages() const { return d_log; }

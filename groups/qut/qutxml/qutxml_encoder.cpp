@@ -9,7 +9,7 @@ namespace Tarnwell::qutxml {
 using qenat::FormattingMode;
 using qenat::Kind;
 
-int Encoder::encodeDocument(std::streambuf* output, const qenat::Type& type, const void* value) {
+int Encoder::encode(std::streambuf* output, const qenat::Type& type, const void* value) {
     d_document.clear();
     d_log.clear();
     d_formatter = Formatter(&d_document, d_options);

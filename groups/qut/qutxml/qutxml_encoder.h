@@ -24,14 +24,14 @@ public:
     // took only a part.
     template <class T>
     [[nodiscard]] int encode(std::streambuf* output, const T& value) {
-        return encodeDocument(output, qenat::typeOf<T>, &value);
+        return encode(output, qenat::typeOf<T>, &value);
     }
+    [[nodiscard]] int encode(std::streambuf* output, const qenat::Type& type, const void* value);
 
     // One line for each element around a failure, from the inside out.
     const std::string& loggedMessages() const { return d_log; }
 
 private:
-    int encodeDocument(std::streambuf* output, const qenat::Type& type, const void* value);
     int encodeNamespaces();
     int encodeAttribute(std::string_view name, const qenat::Type& type, const void* value, int formattingMode);
 

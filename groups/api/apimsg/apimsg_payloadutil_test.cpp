@@ -1,0 +1,79 @@
+#include "apimsg_payloadutil.h"
+
+#include <gmock/gmock.h>
+
+#include <sstream>
+
+#include "apimsg_apikeyoptionutil.h"
+#include "apimsg_stream.h"
+#include "apimsg_vocabulary.h"
+#include "qenbb_blobstreambuf.h"
+#include "qenbb_pooledblobbufferfactory.h"
+#include "qutl_testobserver.h"
+
+namespace Tarnwell::apimsg {
+namespace {
+
+using testing::ElementsAre;
+using testing::StartsWith;
+
+class Payload : public qutl::LoggerManagerTest {
+protected:
+    Payload() { manager.categories().setAllThresholdLevels({0, qutl::Severity::TRACE, 0, 0}); }
+
+    qenbb::PooledBlobBufferFactory factory{16};
+};
+
+TEST_F(Payload, isEncodedAsItsHeaderSaysAndGivesItItsLength) {
+    for (const int encoding : {Encoding::e_XML, Encoding::e_BER}) {
+        MessageProlog prolog(MessageType::CLOSE, 0);
+        prolog.setEncoding(encoding);
+        qenbb::Blob payload(&factory);
+        ASSERT_EQ(0, PayloadUtil::encodeMessage(&payload, &prolog, Close{{17, 18}}));
+        EXPECT_EQ(payload.length(), prolog.payloadNumBytes());
+
+        qenbb::InBlobStreamBuf stream(&payload);
+        Close decoded{{1}};
+        EXPECT_EQ(0, PayloadUtil::decodePayload(&decoded, encoding, &stream));
+        EXPECT_THAT(decoded.streamHandleList, ElementsAre(17, 18));
+        EXPECT_THAT(observer->takeLines(),
+                    ElementsAre("TRACE MessageUtil::encodePayload Encoded Close: [ streamHandleList = [ 17 18 ] ]",
+                                "TRACE MessageUtil::decodePayload Decoded Close: [ streamHandleList = [ 17 18 ] ]"));
+    }
+}
+
+TEST_F(Payload, thatFailsIsLoggedAndChangesNothing) {
+    MessageProlog prolog;
+    qenbb::Blob payload(&factory);
+    EXPECT_EQ(-1, PayloadUtil::encodeMessage(&payload, &prolog, Close{{17}}));
+    EXPECT_EQ(MessageProlog(), prolog);
+
+    std::stringbuf readOnly(std::ios::in);
+    EXPECT_EQ(-1, PayloadUtil::encodePayload(&readOnly, Encoding::e_BER, Route()));
+    Close close{{17}};
+    EXPECT_EQ(-1, PayloadUtil::decodePayload(&close, 99, &readOnly));
+    EXPECT_EQ(-1, PayloadUtil::decodePayload(&close, Encoding::e_XML, &readOnly));
+    EXPECT_THAT(close.streamHandleList, ElementsAre(17));
+
+    EXPECT_THAT(
+        observer->takeLines(),
+        ElementsAre(
+            "ERROR MessageUtil::encodePayload Unsupported encoding",
+            StartsWith("ERROR MessageUtil::encodePayload Failed to encode Route: [ id = 0 uts =  ], retcode: "),
+            "ERROR MessageUtil::decodePayload Unsupported encoding: 99",
+            StartsWith("ERROR MessageUtil::decodePayload Failed to decode into Close, retCode: 1, loggedMessages: ")));
+}
+
+TEST_F(Payload, ofAKeyLeavesOnlyItsLengthInTheLog) {
+    MessageProlog prolog;
+    std::string key = "a secret";
+    ASSERT_EQ(0, ApiKeyOptionUtil::attachApiKeyOption(&prolog, key));
+    ASSERT_EQ(0, ApiKeyOptionUtil::getApiKeyFromProlog(&key, prolog));
+    EXPECT_THAT(observer->takeLines(),
+                ElementsAre("TRACE ApiKeyOptionUtil.getApiKeyFromProlog Appending ApiKey: 8",
+                            "TRACE MessageUtil::encodePayload Encoded ApiKeyOption: [ key = 8 ]",
+                            "TRACE MessageUtil::decodePayload Decoded ApiKeyOption: [ key = 8 ]"));
+}
+
+}  // namespace
+}  // namespace Tarnwell::apimsg
