@@ -50,7 +50,7 @@ void V0MsgHeader::setServiceKey(std::string_view key) {
 std::ostream& V0MsgHeader::print(std::ostream& stream) const {
     const auto asSigned = [](uint32_t value) { return static_cast<int32_t>(value); };
     return stream << "Type: " << asSigned(type()) << " Id: " << asSigned(id()) << " ServiceCode: " << serviceCode()
-                  << " misc: " << asSigned(misc()) << " Len: " << asSigned(msgLength());
+                  << " misc: " << misc() << " Len: " << asSigned(msgLength());
 }
 
 int parseMsgHeader(V0MsgHeader* header, const qenbb::Blob& data, int offset) {
@@ -70,7 +70,10 @@ std::ostream& V0Message::hexDump(std::ostream& stream, const qenbb::Blob& data, 
     if (parseMsgHeader(&header, data, offset) != 0) return stream;
     const uint32_t available = data.length() - offset;
     const int length = static_cast<int>(std::min(header.totalLength(), available));
-    return qenbb::BlobUtil::hexDump(stream, data, offset, length);
+    if (!hasSecretPayload(static_cast<int>(header.type()), header.serviceCode())) {
+        return qenbb::BlobUtil::hexDump(stream, data, offset, length);
+    }
+    return qenbb::BlobUtil::hexDump(stream, data, offset, header.headerLength()) << header.msgLength() << " bytes\n";
 }
 
 }  // namespace Tarnwell::apimsg

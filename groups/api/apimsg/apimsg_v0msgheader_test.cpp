@@ -1,9 +1,10 @@
 #include "apimsg_v0msgheader.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <sstream>
 
+#include "apimsg_vocabulary.h"
 #include "qenbb_blobutil.h"
 #include "qenbb_pooledblobbufferfactory.h"
 
@@ -56,6 +57,16 @@ TEST(V0MsgHeader, mustBeWithinItsMessage) {
         qenbb::BlobUtil::append(&data, header.bytes().data(), 0, header.headerLength());
         EXPECT_EQ(-1, parseMsgHeader(nullptr, data, 0));
     }
+}
+
+TEST(V0Message, keepsSecretsOutOfItsDump) {
+    V0MsgHeader header;
+    header.setServiceCode(ServiceCode::TOKENS);
+    header.setTotalLength(24 + 6);
+    std::ostringstream dump;
+    V0Message::hexDump(dump, qenbb::BlobUtil::copyOf(std::string(header.bytes()) + "secret"), 0);
+    EXPECT_THAT(dump.str(),
+                testing::AllOf(testing::Not(testing::HasSubstr("secret")), testing::EndsWith("|\n6 bytes\n")));
 }
 
 TEST(V0MessageType, namesTypesOfTheLegacyForm) {

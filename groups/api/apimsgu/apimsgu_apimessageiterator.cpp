@@ -1,5 +1,8 @@
 #include "apimsgu_apimessageiterator.h"
 
+#include <algorithm>
+
+#include "apimsgu_messagedumper.h"
 #include "qenbb_blobstreambuf.h"
 #include "qenbb_blobutil.h"
 #include "qutl_log.h"
@@ -11,7 +14,8 @@ int loadApiMessage(apimsg::MessageProlog* prolog, qenbb::Blob* payload, int* mes
     qenbb::InBlobStreamBuf stream(&data);
     const int prologLength = prolog->load(&stream);
     if (prologLength < 0) {
-        ZRK_LOG(DEBUG) << "Prolog parsing failed!!! " << data.length() << " bytes";
+        constexpr int fixedLength = 20;  // options and payloads behind it may be secret
+        ZRK_LOG(DEBUG) << "Prolog parsing failed!!! Current Blob: " << BufferChainDumper(&data, 0, fixedLength);
         return -1;
     }
     // A header in short form is shorter here than in the object.

@@ -102,10 +102,12 @@ void addTailItem(MessageProlog* prolog, int type, std::string_view data) {
         }
         ZRK_LOG(WARN) << "null padding V0 FEATURE_USAGE tail:" << type << " length:" << data.size();
     }
-    if (type != ENCODING_AND_FLAGS_ITEM) {
-        (void)prolog->addOption(type + OptionType::TAIL_OPTIONTYPE_START, data);
-    } else if (!data.empty()) {
-        prolog->setEncodingAndFlags(swapFlags(loadBigEndian<uint32_t>(data.data())));
+    const int optionType = type + OptionType::TAIL_OPTIONTYPE_START;
+    if (type == ENCODING_AND_FLAGS_ITEM) {
+        if (!data.empty()) prolog->setEncodingAndFlags(swapFlags(loadBigEndian<uint32_t>(data.data())));
+    } else if (optionType <=
+               UINT16_MAX) {  // a larger one would pass for an option of the protocol, such as an identity
+        (void)prolog->addOption(optionType, data);
     }
 }
 
@@ -123,7 +125,8 @@ void addTailOptions(MessageProlog* prolog, const V0MsgHeader& header, const qenb
     const int itemsLength = static_cast<int>(length) - 4;
     qenbb::BlobUtil::copy(items, data, static_cast<int>(offset + start + TAIL_HEAD_LENGTH), itemsLength);
     std::string_view rest(items, itemsLength);
-    for (int numRead = 0; rest.size() >= ITEM_HEAD_LENGTH && (numRead == 0 || numRead != count); ++numRead) {
+    // The count is heeded only behind an item.
+    for (int numLeft = std::max(count, 1); numLeft > 0 && rest.size() >= ITEM_HEAD_LENGTH; --numLeft) {
         const int type = loadBigEndian<uint16_t>(rest.data());
         const size_t dataLength = loadBigEndian<uint16_t>(rest.data() + 2);
         rest.remove_prefix(ITEM_HEAD_LENGTH);
@@ -147,6 +150,12 @@ int startConversion(MessageProlog* prolog, V0MsgHeader* header, const qenbb::Blo
     prolog->setServiceCode(header->serviceCode());
     prolog->setContextId(header->id());
     return 0;
+}
+
+void updateTotalLength(qenbb::Blob* message) {
+    char length[4];
+    storeBigEndian<int32_t>(length, message->length());
+    qenbb::BlobUtil::copy(message, V0MsgHeader::TOTAL_LENGTH_OFFSET, length, sizeof length);
 }
 
 void setPayload(MessageProlog* prolog, qenbb::Blob* payload, const qenbb::Blob& data, int position, int length) {
@@ -204,7 +213,7 @@ int MessageUtil::convertToV0(qenbb::Blob* message, const MessageProlog& prolog, 
                 serviceKey = data;
                 break;
             case OptionType::APP_V0HDR_OPTIONTYPE_MISCVALUE:
-                header.setMisc(option.dataWord());
+                header.setMisc(static_cast<int32_t>(option.dataWord()));
                 break;
             case OptionType::APP_V0HDR_OPTIONTYPE_CPUSERID1:
                 if (!cpuUserId) cpuUserId = option.dataWord();
@@ -225,18 +234,24 @@ int MessageUtil::convertToV0(qenbb::Blob* message, const MessageProlog& prolog, 
         if (carriesServiceKey(prolog.serviceCode())) prefix += serviceKey;
     }
     const std::string tail = makeTail(prolog);
-    const auto tailStart = static_cast<uint32_t>(header.headerLength() + prefix.size() + payload.length());
-    if (!tail.empty()) header.setMisc(tailStart);
-    header.setTotalLength(static_cast<uint32_t>(tailStart + tail.size()));
+    if (!tail.empty()) header.setMisc(static_cast<int32_t>(header.headerLength() + prefix.size() + payload.length()));
 
-    const auto append = [&](std::string_view bytes) {
-        qenbb::BlobUtil::append(message, bytes.data(), 0, static_cast<int>(bytes.size()));
-    };
-    append(header.bytes());
-    append(prefix);
-    qenbb::BlobUtil::append(message, payload, 0, payload.length());
-    append(tail);
+    message->removeAll();
+    qenbb::BlobUtil::append(message, header.bytes().data(), 0, header.headerLength());
+    appendV0Data(message, prefix);
+    appendV0Data(message, payload);
+    appendV0Data(message, tail);
     return 0;
+}
+
+void MessageUtil::appendV0Data(qenbb::Blob* message, std::string_view data) {
+    qenbb::BlobUtil::append(message, data.data(), 0, static_cast<int>(data.size()));
+    updateTotalLength(message);
+}
+
+void MessageUtil::appendV0Data(qenbb::Blob* message, const qenbb::Blob& data) {
+    qenbb::BlobUtil::append(message, data, 0, data.length());
+    updateTotalLength(message);
 }
 
 int MessageUtil::convertFromV0(MessageProlog* prolog, qenbb::Blob* payload, const qenbb::Blob& data, int offset) {
@@ -299,7 +314,8 @@ int MessageUtil::convertFromV0(MessageProlog* prolog, qenbb::Blob* payload, cons
             (void)prolog->addOption(OptionType::APP_V0HDR_OPTIONTYPE_CPUSERID1, header.cpuUserId());
         }
     }
-    if (!isRequest) (void)prolog->addOption(OptionType::APP_V0HDR_OPTIONTYPE_MISCVALUE, header.misc());
+    if (!isRequest)
+        (void)prolog->addOption(OptionType::APP_V0HDR_OPTIONTYPE_MISCVALUE, static_cast<uint32_t>(header.misc()));
     if (header.timeOut() != 0) (void)prolog->addOption(OptionType::PROTOCOL_OPTION_TIMEOUT, header.timeOut());
 
     setPayload(prolog, payload, data, position, static_cast<int>(length));

@@ -1,4 +1,4 @@
-// Messages between the forms in which they travel; encodePayload() and decodePayload() come from apimsg::PayloadUtil.
+// Messages between the forms in which they travel; what encodes and decodes payloads comes from apimsg::PayloadUtil.
 #pragma once
 
 #include <string_view>
@@ -16,10 +16,14 @@ struct MessageUtil : apimsg::PayloadUtil {
     // Whether short legacy requests for this service begin with a service key.
     static bool carriesServiceKey(int serviceCode);
 
-    // Appends the message in legacy form, with a short or a long header. -1 where the context id has more than a word,
-    // which that form can't hold. Its tail holds 2 KB; options that don't fit are left out.
+    // Fills the blob with the message in legacy form, with a short or a long header. -1 where the context id has more
+    // than a word, which that form can't hold. Its tail holds 2 KB; options that don't fit are left out.
     [[nodiscard]] static int convertToV0(qenbb::Blob* message, const apimsg::MessageProlog& prolog,
                                          const qenbb::Blob& payload, bool asShortHeader = true);
+
+    // Lengthens a legacy message that fills the blob, and tells its header. The bytes of a blob are shared.
+    static void appendV0Data(qenbb::Blob* message, std::string_view data);
+    static void appendV0Data(qenbb::Blob* message, const qenbb::Blob& data);
 
     // Reads the legacy message that begins at the offset. The payload, which should be empty before, shares the bytes.
     // -1 for damaged messages; then both outputs are useless.

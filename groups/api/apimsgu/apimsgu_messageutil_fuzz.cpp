@@ -1,6 +1,7 @@
 // Legacy messages: what can be read can be written again, and then reads the same.
 #include <cstdlib>
 
+#include "apimsgu_connecthandshakemessageutil.h"
 #include "apimsgu_messageutil.h"
 #include "qenbb_blobutil.h"
 #include "qenbb_pooledblobbufferfactory.h"
@@ -11,6 +12,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     qenbb::PooledBlobBufferFactory factory(64);
     qenbb::Blob message(&factory), payload, again, payloadAgain;
     qenbb::BlobUtil::append(&message, reinterpret_cast<const char*>(data), 0, static_cast<int>(size));
+
+    apimsg::ConnectHandshakeMessage handshake;
+    (void)handshake.load(reinterpret_cast<const char*>(data), static_cast<int>(size));
+    apimsgu::ConnectHandshakeMessageUtil::load(&handshake, message);
+    if (handshake.features.size() > size) std::abort();
 
     apimsg::MessageProlog prolog, prologAgain;
     (void)apimsgu::MessageUtil::convertFromV0Tick(&prolog, &again, message, 0);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "apimsg_stream.h"
 #include "apimsg_v0msgheader.h"
 #include "apimsg_vocabulary.h"
@@ -52,7 +54,7 @@ Message fromV0(const std::string& bytes) {
 }
 
 // A short legacy message of a type that has a tail but no prefix.
-std::string sessionMessage(uint32_t misc, const std::string& body) {
+std::string sessionMessage(int32_t misc, const std::string& body) {
     V0MsgHeader header;
     header.setType(MessageType::DOWNSTREAM_SESSION_MSG);
     header.setMisc(misc);
@@ -78,6 +80,25 @@ TEST(MessageUtil, writesARequestWithItsTail) {
     prolog.setContextId(words, 2);
     qenbb::Blob message(&factory);
     EXPECT_EQ(-1, MessageUtil::convertToV0(&message, prolog, blob("")));
+}
+
+TEST(MessageUtil, placesOptionsInTheLongHeader) {
+    MessageProlog prolog(MessageType::ERRORCOMM, 9);
+    prolog.setContextId(7);
+    const std::string key(32, 'k');
+    const std::pair<int, std::string> options[] = {{OptionType::PROTOCOL_OPTION_ADDR_PAIR, "abcdefghijklmnop"},
+                                                   {OptionType::PROTOCOL_OPTION_TIMEOUT, "\0\0\0\x1e"s},
+                                                   {OptionType::PROTOCOL_OPTION_SERVICE_KEY, key},
+                                                   {OptionType::APP_V0HDR_OPTIONTYPE_MISCVALUE, "misc"},
+                                                   {OptionType::APP_V0HDR_OPTIONTYPE_CPUSERID1, "user"},
+                                                   {OptionType::APP_V0HDR_OPTIONTYPE_CPUSERID1, "more"}};
+    for (const auto& [type, data] : options) ASSERT_TRUE(prolog.addOption(type, data));
+    EXPECT_EQ("\0\0\3\xbc\0\0\0\x5c\0\0\0\7\0\7\0\0hgfemnop\0\0\0\0dcbaijklmiscuser\0\0\0\0\0\0\0\0\0\0\0\x09"s + key +
+                  "body",
+              toV0(prolog, "body", false));
+
+    prolog.setMessageType(MessageType::CLIENTREQUEST);  // in short form its user comes first, once, and reversed
+    EXPECT_EQ("resubody", toV0(prolog, "body").substr(24, 8));
 }
 
 TEST(MessageUtil, returnsOptionsAndPayloadFromTheLegacyForm) {
@@ -135,11 +156,11 @@ TEST(MessageUtil, leavesOutOptionsThatOverflowTheTail) {
 
 TEST(MessageUtil, findsTheEndOfThePayload) {
     const struct {
-        uint32_t misc;
+        int32_t misc;
         int result;
         const char* payload;
     } cases[] = {{0, 0, "0123456789"}, {30, 0, "012345"}, {34, 0, "0123456789"}, {24, 0, "0123456789"},
-                 {20, -1, ""},         {35, -1, ""},      {0x80000000, -1, ""}};
+                 {20, -1, ""},         {35, -1, ""},      {INT32_MAX, -1, ""},   {-1, 0, "0123456789"}};
     for (const auto& [misc, result, payload] : cases) {
         const Message message = fromV0(sessionMessage(misc, "0123456789"));
         EXPECT_EQ(result, message.result) << misc;
@@ -181,6 +202,8 @@ TEST(MessageUtil, readsWhatIsSoundOfATail) {
         {"no length", "\0\0\0\0\0\0\0\1"s + uuid, ""},
         {"length beyond the message", "\0\0\0\x0d\0\0\0\1"s + uuid, ""},
         {"length beyond the limit", "\0\0\x10\0\0\0\0\1"s + uuid + std::string(5000, 'x'), ""},
+        {"no item announced", "\0\0\0\x14\0\0\0\0"s + uuid + uuid, "uuid"},
+        {"type beyond those of options", "\0\0\0\x14\0\0\0\2\xfc\x14\0\4fake"s + uuid, "uuid"},
         {"head cut off", "\0\0\0\x0c\0\0\0"s, ""},
         {"negative count", "\0\0\0\x0c\xff\0\0\1"s + uuid, ""},
     };
