@@ -14,43 +14,35 @@ using apimsg::IdentificationOption;
 using apimsg::MessageProlog;
 using apimsg::OptionType;
 using apimsg::ProductSpecific;
+using ApiIdent = apimsg::MessageOptionApiIdentWireFormat;
 
-// Words of the older record; the others have no meaning here.
-enum ApiIdentWord {
-    PRODUCT_TYPE = 1,
-    ID = 2,
-    METERING_USER_TYPE = 3,
-    SERIAL_NUMBER = 4,
-    CUSTOMER_NUMBER = 5,
-    FIRM_NUMBER = 6,
-    UUID = 7
-};
-
-int readApiIdent(IdentificationOption* identification, const MessageProlog::Option& option) {
-    if (option.data().size() < MessageOptionUtil::API_IDENT_LENGTH) {
-        ZRK_LOG(DEBUG) << "warning: bad api ident tail (size does not match).  Returning empty api ident. "
-                       << option.data().size() << " bytes instead of " << MessageOptionUtil::API_IDENT_LENGTH;
+int readApiIdent(IdentificationOption* identification, std::string_view data) {
+    const auto record = ApiIdent::load(data);
+    if (!record) {
+        ZRK_LOG(DEBUG) << "warning: bad api ident tail (size does not match).  Returning empty api ident."
+                          "apiIdentOptionIter.numWords()*4 != sizeof(apimsg::MessageOptionApiIdentWireFormat) "
+                          " apiIdentOptionIter.numWords()*4: "
+                       << data.size() << " sizeof(apimsg::MessageOptionApiIdentWireFormat): " << ApiIdent::LENGTH;
         return -2;
     }
-    const auto word = [&](ApiIdentWord index) { return static_cast<int>(option.dataWord(index)); };
-    identification->firmNumber = word(FIRM_NUMBER);
-    identification->customerNumber = word(CUSTOMER_NUMBER);
-    identification->meteringUserType = word(METERING_USER_TYPE);
-    identification->productType = word(PRODUCT_TYPE);
+    identification->firmNumber = record->get(ApiIdent::e_FIRM_NUMBER);
+    identification->customerNumber = record->get(ApiIdent::e_CUSTOMER_NUMBER);
+    identification->meteringUserType = record->get(ApiIdent::e_METERING_USER_TYPE);
+    identification->productType = record->get(ApiIdent::e_PRODUCT_TYPE);
     switch (identification->productType) {
         case 0:
         case 14: {
             auto& identity = identification->productSpecific.make<ProductSpecific::desktopIdentity>();
-            identity.uuid = word(UUID);
-            identity.sid = word(ID);
-            identity.serialNumber = word(SERIAL_NUMBER);
+            identity.uuid = record->get(ApiIdent::e_UUID);
+            identity.sid = record->get(ApiIdent::e_ID);
+            identity.serialNumber = record->get(ApiIdent::e_SERIAL_NUMBER);
             return 0;
         }
         case 1:
         case 13: {
             auto& identity = identification->productSpecific.make<ProductSpecific::serverIdentity>();
-            identity.asid = word(ID);
-            identity.asidSN = word(SERIAL_NUMBER);
+            identity.asid = record->get(ApiIdent::e_ID);
+            identity.asidSN = record->get(ApiIdent::e_SERIAL_NUMBER);
             return 0;
         }
         default:
@@ -67,7 +59,7 @@ int MessageOptionUtil::getIdentification(IdentificationOption* identification, c
     const auto older = prolog.findLastOption(OptionType::TAIL_OPTION_API_IDENT);
     const bool usesOlder = current == prolog.optionsEnd() && older != prolog.optionsEnd();
     if (isApiIdent) *isApiIdent = usesOlder;
-    if (usesOlder) return readApiIdent(identification, *older);
+    if (usesOlder) return readApiIdent(identification, older->data());
     if (current == prolog.optionsEnd()) {
         ZRK_LOG(DEBUG) << "neither identification nor apiident options in prolog " << prolog;
         return -4;
@@ -82,8 +74,8 @@ int MessageOptionUtil::getIdentification(IdentificationOption* identification, c
     return 0;
 }
 
-void MessageOptionUtil::putApiIdent(MessageProlog* prolog, const std::array<char, API_IDENT_LENGTH>& record) {
-    (void)prolog->addOption(OptionType::TAIL_OPTION_API_IDENT, {record.data(), record.size()});
+void MessageOptionUtil::putApiIdent(MessageProlog* prolog, const ApiIdent& record) {
+    (void)prolog->addOption(OptionType::TAIL_OPTION_API_IDENT, record.bytes());
 }
 
 }  // namespace Tarnwell::apimsgu

@@ -1,25 +1,20 @@
 // Who has sent a message, from the options of its header.
 #pragma once
 
-#include <array>
-#include <cstdint>
-
+#include "apimsg_messageoptionapiidentwireformat.h"
 #include "apimsg_messageoptiontypes.h"
 #include "apimsg_messageprolog.h"
 
 namespace Tarnwell::apimsgu {
 
 struct MessageOptionUtil {
-    // The identification that older senders attach: a record of fixed layout.
-    static constexpr int API_IDENT_LENGTH = 52;
-
     // 0, -1 for a damaged identification, -2 for a record that is too short, -3 for one of an unknown product, -4 for
     // no identification at all. The option should be a new one. Tells whether the record of an older sender was used.
     [[nodiscard]] static int getIdentification(apimsg::IdentificationOption* identification,
                                                const apimsg::MessageProlog& prolog, bool* isApiIdent = nullptr);
 
     // No change where the header has no room.
-    static void putApiIdent(apimsg::MessageProlog* prolog, const std::array<char, API_IDENT_LENGTH>& record);
+    static void putApiIdent(apimsg::MessageProlog* prolog, const apimsg::MessageOptionApiIdentWireFormat& record);
 };
 
 }  // namespace Tarnwell::apimsgu

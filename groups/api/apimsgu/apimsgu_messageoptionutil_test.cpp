@@ -25,9 +25,12 @@ void addIdentification(MessageProlog* prolog, int firmNumber) {
 }
 
 // Each word holds its own index, but for the product type.
-std::array<char, 52> apiIdent(int productType) {
-    std::array<char, 52> record{};
-    for (int i = 0; i < 13; ++i) qors::storeBigEndian<int32_t>(&record[4 * i], i == 1 ? productType : i);
+apimsg::MessageOptionApiIdentWireFormat apiIdent(int productType) {
+    std::string bytes(52, '\0');
+    for (int i = 0; i < 13; ++i) qors::storeBigEndian<int32_t>(&bytes[4 * i], i);
+    auto record = apimsg::MessageOptionApiIdentWireFormat::load(bytes).value();
+    record.set(record.e_PRODUCT_TYPE, productType);
+    EXPECT_EQ(productType, record.bytes()[7]);
     return record;
 }
 
