@@ -1,8 +1,11 @@
 #include "zrkapi_userhandleimpl.h"
 
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "zrkapi_export.h"
+#include "zrkapi_serviceimpl.h"
 
 namespace Tarnwell {
 
@@ -24,7 +27,7 @@ bool UserHandleImpl::isAuthorizedForService(int serviceId, std::optional<int> ca
     return !(serviceId & mustBeGranted) || d_rights.serviceIds.contains(serviceId);
 }
 
-bool UserHandleImpl::hasEntitlements(std::span<const int> ids, std::span<int> failed, int* numFailed) const {
+bool UserHandleImpl::checkEntitlements(std::span<const int> ids, std::span<int> failed, int* numFailed) const {
     qormt::ReadLockGuard guard(d_lock);
     bool hasAll = d_rights.isAuthorized;
     size_t count = 0;
@@ -58,13 +61,34 @@ int zrkapi_Identity_getSeatType(zrkapi_Identity* identity, int* seatType) {
 
 int zrkapi_Identity_isAuthorized(zrkapi_Identity* identity, zrkapi_Service* service) {
     if (!identity || !service) return 0;
-    return notBuilt("zrkapi_Identity_isAuthorized"), 0;
+    const ServiceImpl& wanted = *static_cast<ServiceImpl*>(service);
+    return static_cast<UserHandleImpl*>(identity)->isAuthorizedForService(wanted.defaultServiceId,
+                                                                          wanted.serviceCatalogId);
 }
 
-int zrkapi_Identity_hasEntitlements(zrkapi_Identity* identity, zrkapi_Service* service, zrkapi_Element*, const int*,
-                                    size_t, int*, int*) {
-    if (!identity || !service) return 0;
-    return notBuilt("zrkapi_Identity_hasEntitlements"), 0;
+int zrkapi_Identity_hasEntitlements(zrkapi_Identity* identity, zrkapi_Service* service, zrkapi_Element* entitlements,
+                                    const int* ids, size_t count, int* failedIds, int* failedCount) {
+    if (!zrkapi_Identity_isAuthorized(identity, service)) return 0;
+    const auto check = [&](std::span<const int> wanted) {
+        const size_t room = failedIds && failedCount ? std::max(*failedCount, 0) : 0;
+        int numFailed = 0;
+        const bool hasAll =
+            static_cast<UserHandleImpl*>(identity)->checkEntitlements(wanted, {failedIds, room}, &numFailed);
+        if (failedCount) *failedCount = numFailed;
+        return hasAll;
+    };
+    if (!entitlements) return (ids || count == 0) && check({ids, count});
+
+    if (zrkapi_Element_datatype(entitlements) != ZRKAPI_DATATYPE_INT32) return 0;
+    return exported(
+        [&] {
+            std::vector<int> values(zrkapi_Element_numValues(entitlements));
+            for (size_t i = 0; i < values.size(); ++i) {
+                if (zrkapi_Element_getValueAsInt32(entitlements, &values[i], i) != 0) return false;
+            }
+            return check(values);
+        },
+        false);
 }
 
 // The older names.

@@ -31,7 +31,7 @@ public:
 
     // Whether the identity has all these entitlements. Those that it hasn't go into `failed` while there is room;
     // numFailed becomes their number.
-    bool hasEntitlements(std::span<const int> ids, std::span<int> failed, int* numFailed) const;
+    bool checkEntitlements(std::span<const int> ids, std::span<int> failed, int* numFailed) const;
 
 private:
     mutable qormt::ReaderWriterMutex d_lock;
