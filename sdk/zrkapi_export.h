@@ -11,6 +11,7 @@
 #include <functional>
 #include <initializer_list>
 #include <string>
+#include <string_view>
 #include <type_traits>
 
 #include "zrkapi_errorutil.h"
@@ -28,6 +29,12 @@ inline int nonNull(std::initializer_list<Argument> arguments) {
         if (!argument.value) return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "%s", argument.textWhenNull);
     }
     return 0;
+}
+
+// Texts that an application may leave out, by null or by a length of 0 or less.
+inline std::string_view textOrEmpty(const char* text) { return text ? text : ""; }
+inline std::string_view textOrEmpty(const char* text, int length) {
+    return text && length > 0 ? std::string_view(text, static_cast<size_t>(length)) : "";
 }
 
 // Runs the body of an exported function. If it throws, the last error says why and the answer is the failed value.

@@ -208,7 +208,7 @@ int zrkapi_SessionOptions_setDefaultSubscriptionService(zrkapi_SessionOptions* o
 void zrkapi_SessionOptions_setDefaultTopicPrefix(zrkapi_SessionOptions* options, const char* prefix) {
     if (checkOptions(options)) return;
     exported([&] {
-        std::string normalized = prefix ? prefix : "";
+        std::string normalized(textOrEmpty(prefix));
         if (!normalized.starts_with('/')) normalized.insert(0, 1, '/');
         if (!normalized.ends_with('/')) normalized += '/';
         options->defaultTopicPrefix = std::move(normalized);

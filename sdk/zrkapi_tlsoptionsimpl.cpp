@@ -25,16 +25,11 @@ zrkapi_TlsOptions* zrkapi_TlsOptions_create() {
 
 zrkapi_TlsOptions* zrkapi_TlsOptions_createFromFiles(const char* credentialsFile, const char* credentialsPassword,
                                                      const char* trustedCertificatesFile) {
-    if (nonNull({{credentialsFile, "Null client credentials file name"},
-                 {credentialsPassword, "Null client credentials password"},
-                 {trustedCertificatesFile, "Null trusted certificates file name"}})) {
-        return nullptr;
-    }
     return exported([&] {
         TlsOptionsImpl options;
-        options.clientCredentialsFilename = credentialsFile;
-        options.clientCredentialsPassword = credentialsPassword;
-        options.trustedCertificatesFilename = trustedCertificatesFile;
+        options.clientCredentialsFilename = textOrEmpty(credentialsFile);
+        options.clientCredentialsPassword = textOrEmpty(credentialsPassword);
+        options.trustedCertificatesFilename = textOrEmpty(trustedCertificatesFile);
         return new TlsOptionsImpl(std::move(options));
     });
 }
@@ -42,19 +37,11 @@ zrkapi_TlsOptions* zrkapi_TlsOptions_createFromFiles(const char* credentialsFile
 zrkapi_TlsOptions* zrkapi_TlsOptions_createFromBlobs(const char* credentials, int credentialsLength,
                                                      const char* credentialsPassword, const char* trustedCertificates,
                                                      int trustedCertificatesLength) {
-    if (nonNull({{credentials, "Null client credentials"},
-                 {credentialsPassword, "Null client credentials password"},
-                 {trustedCertificates, "Null trusted certificates"}})) {
-        return nullptr;
-    }
-    if (credentialsLength < 0 || trustedCertificatesLength < 0) {
-        return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Negative length"), nullptr;
-    }
     return exported([&] {
         TlsOptionsImpl options;
-        options.clientCredentialsRawData.assign(credentials, credentialsLength);
-        options.clientCredentialsPassword = credentialsPassword;
-        options.trustedCertificatesRawData.assign(trustedCertificates, trustedCertificatesLength);
+        options.clientCredentialsRawData = textOrEmpty(credentials, credentialsLength);
+        options.clientCredentialsPassword = textOrEmpty(credentialsPassword);
+        options.trustedCertificatesRawData = textOrEmpty(trustedCertificates, trustedCertificatesLength);
         return new TlsOptionsImpl(std::move(options));
     });
 }

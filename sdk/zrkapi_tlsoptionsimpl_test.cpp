@@ -15,7 +15,19 @@ TEST(TlsOptions, keepEveryByteAndShowNone) {
               "[ tlsHandshakeTimeoutMs = 10000 crlFetchTimeoutMs = 20000 clientCredentialsFilename = \"\""
               " trustedCertificatesFilename = \"\" clientCredentialsRawData = 3 trustedCertificatesRawData = 1 ]");
     zrkapi_TlsOptions_destroy(options);
-    EXPECT_EQ(zrkapi_TlsOptions_createFromBlobs("a", -1, "", "b", 1), nullptr);
+}
+
+// No options at all would let a program that doesn't look go on without TLS. Empty ones make its session fail to start.
+TEST(TlsOptions, takeWhatIsLeftOutAsEmpty) {
+    for (zrkapi_TlsOptions* const options : {zrkapi_TlsOptions_createFromBlobs("a", -1, nullptr, nullptr, 1),
+                                             zrkapi_TlsOptions_createFromFiles(nullptr, nullptr, nullptr)}) {
+        ASSERT_NE(options, nullptr);
+        EXPECT_EQ(options->clientCredentialsFilename + options->clientCredentialsRawData +
+                      options->clientCredentialsPassword + options->trustedCertificatesFilename +
+                      options->trustedCertificatesRawData,
+                  "");
+        zrkapi_TlsOptions_destroy(options);
+    }
 }
 
 TEST(TlsOptions, goBackToTheirDefaultTimeouts) {
