@@ -3,8 +3,8 @@
 
 #include <zrkapi.h>
 
+#include <deque>
 #include <string>
-#include <vector>
 
 #include "zrkapi_correlationid.h"
 
@@ -20,7 +20,7 @@ struct zrkapi_SubscriptionList {
     // Checks the string; an UNSET id is generated in the entry.
     [[nodiscard]] int add(const char* subscription, const zrkapi_CorrelationId& id, bool isResolved = false);
 
-    std::vector<Entry> entries;
+    std::deque<Entry> entries;  // they stay where they are: their texts are lent
 };
 
 namespace Tarnwell {

@@ -112,3 +112,12 @@ TEST_F(SubscriptionList, canBeAppendedToItself) {
     EXPECT_EQ(zrkapi_SubscriptionList_clear(list), 0);
     EXPECT_EQ(zrkapi_SubscriptionList_size(list), 0);
 }
+
+TEST_F(SubscriptionList, lendsTextsThatStayWhileItGrows) {
+    const char *before = nullptr, *after = nullptr;
+    ASSERT_EQ(add("ABC"), 0);
+    ASSERT_EQ(zrkapi_SubscriptionList_topicStringAt(list, &before, 0), 0);
+    for (int i = 0; i < 8; ++i) ASSERT_EQ(zrkapi_SubscriptionList_append(list, list), 0);
+    ASSERT_EQ(zrkapi_SubscriptionList_topicStringAt(list, &after, 0), 0);
+    EXPECT_EQ(static_cast<const void*>(before), after);
+}
