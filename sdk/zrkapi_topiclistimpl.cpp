@@ -11,12 +11,12 @@ namespace {
 ZRK_LOG_CATEGORY("zrkapi.TopicListImpl");
 
 void warn(const char* text, const zrkapi_CorrelationId& id) {
-    ZRK_LOG(WARN) << (LogMessage() << text).addAttribute("CorrelationId", CorrelationIdUtil::print(id));
+    ZRK_LOG(WARN) << (LogMessage() << text).addAttribute("CorrelationId", id);
 }
 
 }  // namespace
 
-int TopicListImpl::add(std::string topic, const zrkapi_CorrelationId& id, int64_t topicId) {
+int TopicListImpl::add(std::string topic, const zrkapi_CorrelationId& id, std::optional<int64_t> topicId) {
     Entry entry{std::move(topic), id, topicId};
     {
         qormt::LockGuard guard(d_mutex);
@@ -27,7 +27,9 @@ int TopicListImpl::add(std::string topic, const zrkapi_CorrelationId& id, int64_
             return 0;
         }
     }
-    warn("Correlation id has already been used to add some other topic", id);
+    warn(topicId ? "Correlation id has already been used to add some other topic."
+                 : "Correlation id has already been used to add some other topic",
+         id);
     return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "The correlationId is already in use");
 }
 

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <deque>
+#include <optional>
 #include <string>
 #include <unordered_map>
 
@@ -18,8 +19,8 @@ public:
     struct Entry {
         std::string topic;
         OwnedCorrelationId id;
-        int64_t topicId;  // of the message that asked for the topic; -1 for none
-        int status = 0;   // 0 until there is a result, 1 for success
+        std::optional<int64_t> topicId;  // of the message that the topic was taken from
+        int status = 0;                  // 0 until there is a result, 1 for success
         Ref<zrkapi_Message> message{};
 
         const char* topicText() const { return topic.c_str(); }
@@ -27,7 +28,7 @@ public:
     };
 
     // Fails when another entry has the id, and while the list is locked.
-    [[nodiscard]] int add(std::string topic, const zrkapi_CorrelationId& id, int64_t topicId = -1);
+    [[nodiscard]] int add(std::string topic, const zrkapi_CorrelationId& id, std::optional<int64_t> topicId = {});
     // Attributes are checked and accepted, but no network resolves them yet.
     [[nodiscard]] int addAttribute(const std::string& name);
 

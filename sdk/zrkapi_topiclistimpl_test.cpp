@@ -116,7 +116,7 @@ TEST_F(TopicLists, takeTopicsFromMessages) {
     EXPECT_EQ(zrkapi_TopicList_addFromMessage(topics, resolved.get(), &seven), 0);
     EXPECT_EQ(zrkapi_TopicList_topicStringAt(topics, &topic, 0), 0);
     EXPECT_STREQ(topic, "//a/b/d");
-    int64_t topicId = 0;
+    std::optional<int64_t> topicId;
     EXPECT_TRUE(static_cast<TopicListImpl*>(topics)->read(0, [&](const auto& entry) { topicId = entry.topicId; }));
     EXPECT_EQ(topicId, 42);
 
