@@ -3,10 +3,11 @@
 #include <cstdio>
 
 void zrkapi_getVersionInfo(int* major, int* minor, int* patch, int* build) {
-    if (major) *major = 3;
-    if (minor) *minor = 13;
-    if (patch) *patch = 1;
-    if (build) *build = 1;
+    constexpr int numbers[] = {ZRKAPI_VERSION_NUMBERS};
+    if (major) *major = numbers[0];
+    if (minor) *minor = numbers[1];
+    if (patch) *patch = numbers[2];
+    if (build) *build = numbers[3];
 }
 
 const char* zrkapi_getVersionIdentifier() { return ZRKAPI_BUILD_IDENTIFIER; }
