@@ -249,6 +249,7 @@ zrkapi_SessionOptions* zrkapi_SessionOptions_create(void);
 /* A copy of the options; null for null. */
 zrkapi_SessionOptions* zrkapi_SessionOptions_duplicate(const zrkapi_SessionOptions* options);
 
+/* Sessions that were created with them go on. */
 void zrkapi_SessionOptions_destroy(zrkapi_SessionOptions* options);
 
 /* Makes the destination equal to the source. */
@@ -273,6 +274,7 @@ int zrkapi_SessionOptions_setServerAddress(zrkapi_SessionOptions* options, const
 /* Later servers move up. The first one can't be removed. */
 int zrkapi_SessionOptions_removeServerAddress(zrkapi_SessionOptions* options, size_t index);
 
+/* The number of servers, at least 1, and the one at an index; ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when there is none. */
 int zrkapi_SessionOptions_numServerAddresses(zrkapi_SessionOptions* options);
 int zrkapi_SessionOptions_getServerAddress(zrkapi_SessionOptions* options, const char** host, unsigned short* port,
                                            size_t index);
@@ -281,7 +283,8 @@ int zrkapi_SessionOptions_getServerAddress(zrkapi_SessionOptions* options, const
  * each one is protected. Without TLS options connections are plain TCP. */
 void zrkapi_SessionOptions_setTlsOptions(zrkapi_SessionOptions* options, const zrkapi_TlsOptions* tlsOptions);
 
-/* How long connecting to a server may take: 1 to 120000 ms, default 5000. */
+/* How long the TCP connect to a server may take, and then once more the handshake with it: 1 to 120000 ms, default
+ * 5000, rounded up to whole seconds. */
 int zrkapi_SessionOptions_setConnectTimeout(zrkapi_SessionOptions* options, unsigned int timeoutMs);
 int zrkapi_SessionOptions_connectTimeout(zrkapi_SessionOptions* options);
 
@@ -371,7 +374,8 @@ int zrkapi_SessionOptions_flushPublishedEventsTimeout(zrkapi_SessionOptions* opt
 zrkapi_TlsOptions* zrkapi_TlsOptions_create(void);
 
 /* Credentials are a PKCS#12 bundle, trusted certificates a PKCS#7 structure in DER form. The files are read when a
- * session starts. The password opens the credentials; it is never printed or logged.
+ * session starts, which fails when they are missing or can't be used. The password opens the credentials; it is never
+ * printed or logged. Null counts as an empty text.
  *
  * Trust only the authority of the network itself: every server certificate under it is accepted, whatever its name. */
 zrkapi_TlsOptions* zrkapi_TlsOptions_createFromFiles(const char* credentialsFile, const char* credentialsPassword,
@@ -388,11 +392,13 @@ zrkapi_TlsOptions* zrkapi_TlsOptions_duplicate(const zrkapi_TlsOptions* options)
 /* Makes the destination equal to the source. */
 void zrkapi_TlsOptions_copy(zrkapi_TlsOptions* destination, const zrkapi_TlsOptions* source);
 
+/* Session options that were given them keep their copy. */
 void zrkapi_TlsOptions_destroy(zrkapi_TlsOptions* options);
 
-/* How long the TLS handshake may take, default 10000 ms, and fetching a list of revoked certificates, default 20000 ms.
- * 0 or less sets the default. */
+/* How long the TLS handshake may take; 0 or less sets the default, 10000 ms. The connect time-out bounds it too. */
 void zrkapi_TlsOptions_setTlsHandshakeTimeoutMs(zrkapi_TlsOptions* options, int ms);
+
+/* Only stored and printed, by default as 20000 ms: no lists of revoked certificates are fetched. */
 void zrkapi_TlsOptions_setCrlFetchTimeoutMs(zrkapi_TlsOptions* options, int ms);
 
 /* ---- Events ----
@@ -431,6 +437,8 @@ int zrkapi_MessageIterator_next(zrkapi_MessageIterator* iterator, zrkapi_Message
 
 /* ---- Event queues ----
  * A program can name a queue of its own in a request, and wait for the events of that request alone. */
+
+/* An empty queue, without a limit on its length. */
 zrkapi_EventQueue* zrkapi_EventQueue_create(void);
 
 /* Requests that still name the queue are cancelled. */
@@ -485,8 +493,9 @@ zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions* options, zrkapi_Eve
 /* Stops the session like zrkapi_Session_stop. */
 void zrkapi_Session_destroy(zrkapi_Session* session);
 
-/* Returns when the session is started or has failed; then the code says why. The other form returns at once, and an
- * event tells the outcome. */
+/* Returns when the session is started or has failed. A failure to connect returns a number of its own, such as 9 for a
+ * refused connection and -1 when a stop came first, and "SessionStartupFailure" says more. The other form returns at
+ * once, and only the event tells the outcome. */
 int zrkapi_Session_start(zrkapi_Session* session);
 int zrkapi_Session_startAsync(zrkapi_Session* session);
 
@@ -617,8 +626,12 @@ int zrkapi_Identity_getSeatType(zrkapi_Identity* identity, int* seatType);
  * What to subscribe to: each entry has a string and a correlation id. The string is a topic alone, a topic that begins
  * with a slash and so has its own prefix, or "//namespace/service/topic"; the session's options complete the first two.
  * Sessions copy what they need from a list. */
+
+/* An empty list. It may be destroyed as soon as the call that took it has returned. */
 zrkapi_SubscriptionList* zrkapi_SubscriptionList_create(void);
 void zrkapi_SubscriptionList_destroy(zrkapi_SubscriptionList* list);
+
+/* Removes all entries; tells their number. */
 int zrkapi_SubscriptionList_clear(zrkapi_SubscriptionList* list);
 int zrkapi_SubscriptionList_size(zrkapi_SubscriptionList* list);
 
@@ -660,6 +673,8 @@ int zrkapi_SubscriptionItr_isValid(zrkapi_SubscriptionItr* iterator);
 
 /* ---- Requests ----
  * A service makes a request for one of its operations; the program fills its elements and sends it. */
+
+/* With its elements. What has been sent goes on. */
 void zrkapi_Request_destroy(zrkapi_Request* request);
 
 /* The root element, to be filled. It belongs to the request. */
@@ -1251,6 +1266,7 @@ enum {
 /* The defaults: no group id, priority ZRKAPI_SERVICEPRIORITY_MAX, all parts of the service, no sub-service codes. */
 zrkapi_ServiceRegistrationOptions* zrkapi_ServiceRegistrationOptions_create(void);
 
+/* Registrations that were made with them go on. */
 void zrkapi_ServiceRegistrationOptions_destroy(zrkapi_ServiceRegistrationOptions* options);
 
 /* Makes the destination equal to the source. */
@@ -1271,12 +1287,10 @@ int zrkapi_ServiceRegistrationOptions_getGroupId(zrkapi_ServiceRegistrationOptio
 
 /* From 0 to ZRKAPI_SERVICEPRIORITY_MAX, the default. A negative priority changes nothing and returns -1. */
 int zrkapi_ServiceRegistrationOptions_setServicePriority(zrkapi_ServiceRegistrationOptions* options, int priority);
-
 int zrkapi_ServiceRegistrationOptions_getServicePriority(zrkapi_ServiceRegistrationOptions* options);
 
 /* A sum of ZRKAPI_REGISTRATIONPARTS_ values, checked against the service when it is registered. */
 void zrkapi_ServiceRegistrationOptions_setPartsToRegister(zrkapi_ServiceRegistrationOptions* options, int parts);
-
 int zrkapi_ServiceRegistrationOptions_getPartsToRegister(zrkapi_ServiceRegistrationOptions* options);
 
 /* Serves the sub-service codes from begin to end, both within 0 to 16777215, with a priority of 0 or more. Replaces
