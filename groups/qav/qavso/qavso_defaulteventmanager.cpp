@@ -10,7 +10,10 @@
 namespace Tarnwell::qavso {
 
 DefaultEventManager<Platform::EPOLL>::DefaultEventManager(TimeMetrics* timeMetrics)
-    : EventManager(timeMetrics), d_epoll(epoll_create1(EPOLL_CLOEXEC)) {
+    : DefaultEventManager(timeMetrics, epoll_create1(EPOLL_CLOEXEC)) {}
+
+DefaultEventManager<Platform::EPOLL>::DefaultEventManager(TimeMetrics* timeMetrics, int epoll)
+    : EventManager(timeMetrics), d_epoll(epoll) {
     if (d_epoll == -1) {
         std::perror("epoll_create returned ");
         QORS_ASSERT_OPT("epoll_create() failed" && 0);
@@ -69,8 +72,9 @@ bool DefaultEventManagerUtil::isEpollAvailable() {
 }
 
 std::unique_ptr<EventManager> DefaultEventManagerUtil::create(TimeMetrics* timeMetrics) {
-    if (isEpollAvailable()) return std::make_unique<DefaultEventManager<Platform::EPOLL>>(timeMetrics);
-    return std::make_unique<DefaultEventManager<Platform::POLL>>(timeMetrics);
+    const int epoll = epoll_create1(EPOLL_CLOEXEC);  // once: another thread may take the last descriptor after a test
+    if (epoll == -1) return std::make_unique<DefaultEventManager<Platform::POLL>>(timeMetrics);
+    return std::unique_ptr<EventManager>(new DefaultEventManager<Platform::EPOLL>(timeMetrics, epoll));
 }
 
 }  // namespace Tarnwell::qavso

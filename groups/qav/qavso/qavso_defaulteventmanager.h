@@ -22,6 +22,10 @@ public:
     ~DefaultEventManager() override;
 
 private:
+    friend struct DefaultEventManagerUtil;
+
+    DefaultEventManager(TimeMetrics* timeMetrics, int epoll);
+
     bool watch(int handle, uint32_t serial, unsigned before, unsigned after) override;
     int wait(std::vector<ReadySocket>* ready, int milliseconds) override;
 

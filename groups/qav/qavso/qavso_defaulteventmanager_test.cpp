@@ -6,6 +6,7 @@
 #include <csignal>
 
 #include "qavso_socketimputil.h"
+#include "qavso_waittime.h"
 #include "qors_systemtime.h"
 
 namespace Tarnwell::qavso {
@@ -97,6 +98,12 @@ TYPED_TEST(EventManagers, waitUntilADeadline) {
     EXPECT_GE(qors::SystemTime::nowMonotonicClock(), deadline);
     EXPECT_EQ(SocketImpUtil::write(this->d_pair.ends[1], "x", 1), 1);
     EXPECT_EQ(this->d_manager.dispatch(qors::TimeInterval(INT64_MAX, 0)), 1);
+}
+
+TEST(WaitTime, isNeverTooShort) {
+    const std::pair<qors::TimeInterval, int> cases[] = {
+        {{0, -1}, 0}, {{}, 0}, {{0, 1}, 1}, {{1, 0}, 1000}, {{1, 1500}, 1001}, {{25 * 24 * 3600, 0}, INT_MAX}};
+    for (const auto& [remaining, milliseconds] : cases) EXPECT_EQ(toWaitTimeMs(remaining), milliseconds) << remaining;
 }
 
 TYPED_TEST(EventManagers, endOnSignalsOnlyWhereAsked) {

@@ -1,19 +1,16 @@
 #include "qavso_eventmanager.h"
 
-#include <algorithm>
 #include <bit>
 #include <cerrno>
-#include <climits>
 
+#include "qavso_waittime.h"
 #include "qors_systemtime.h"
 
 namespace Tarnwell::qavso {
 namespace {
 
-// Rounded up, so that the wait doesn't end before the deadline.
 int millisecondsUntil(const qors::TimeInterval& deadline) {
-    const int64_t milliseconds = (deadline - qors::SystemTime::nowMonotonicClock()).totalMilliseconds();
-    return milliseconds < 0 ? 0 : static_cast<int>(std::min<int64_t>(milliseconds, INT_MAX - 1)) + 1;
+    return toWaitTimeMs(deadline - qors::SystemTime::nowMonotonicClock());
 }
 
 }  // namespace

@@ -39,6 +39,7 @@ public:
     bool isRegistered(int handle, int type) const;
     int numEvents() const { return d_registry.numEvents(); }
     int numSocketEvents(int handle) const;
+    static bool hasLimitedSocketCapacity() { return false; }
 
     // See SocketCallbackRegistry. Those that are left when dispatch() ends are destroyed there.
     std::vector<SocketCallbackRegistry::SharedCallback> takeRemoved() { return d_registry.takeRemoved(); }

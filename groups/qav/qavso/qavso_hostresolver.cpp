@@ -80,12 +80,14 @@ int HostResolver::getServicePort(IPv4Address* address, const char* serviceName, 
 }
 
 int HostResolver::getHostnameByAddress(std::string* name, const IPv4Address& address, int* errorCode) {
-    char buffer[NI_MAXHOST];
-    const sockaddr_in target = address.toSocketAddress();
-    const int rc = getnameinfo(reinterpret_cast<const sockaddr*>(&target), sizeof target, buffer, sizeof buffer,
-                               nullptr, 0, NI_NAMEREQD);
-    if (rc != 0) return fail(errorCode, rc);
-    *name = buffer;
+    const uint32_t bytes = address.address();
+    char buffer[2048];
+    hostent entry{};
+    hostent* found = nullptr;
+    int error = 0;
+    gethostbyaddr_r(&bytes, sizeof bytes, AF_INET, &entry, buffer, sizeof buffer, &found, &error);
+    if (!found) return fail(errorCode, error);
+    *name = found->h_name;
     return 0;
 }
 

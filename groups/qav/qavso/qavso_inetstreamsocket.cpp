@@ -4,19 +4,13 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <utility>
 
+#include "qavso_waittime.h"
 #include "qors_systemtime.h"
 
 namespace Tarnwell::qavso {
 namespace {
-
-// Rounded up, so that the wait doesn't end before the deadline.
-int millisecondsUntil(const qors::TimeInterval& deadline) {
-    const int64_t nanoseconds = (deadline - qors::SystemTime::nowRealtimeClock()).totalNanoseconds();
-    return static_cast<int>(std::clamp<int64_t>(nanoseconds / 1'000'000 + (nanoseconds % 1'000'000 > 0), 0, INT_MAX));
-}
 
 int wait(int handle, int type, int milliseconds) {
     static constexpr short EVENTS[] = {POLLIN, POLLOUT, POLLIN | POLLOUT};
@@ -72,7 +66,7 @@ int InetStreamSocket::waitForConnect(const qors::TimeInterval& deadline) {
 }
 
 int InetStreamSocket::waitForIO(int type, const qors::TimeInterval& deadline) {
-    return wait(d_handle, type, millisecondsUntil(deadline));
+    return wait(d_handle, type, toWaitTimeMs(deadline - qors::SystemTime::nowRealtimeClock()));
 }
 
 int InetStreamSocket::waitForIO(int type) { return wait(d_handle, type, -1); }
