@@ -13,36 +13,12 @@ using qavso::SocketStatus;
 // A busy connection leaves the thread to the others after so many calls of the system.
 constexpr int MAX_ROUNDS = 16;
 
-constexpr int64_t IDLE_NANOSECONDS = 20'000;
+constexpr int MAX_READ_BUFFERS = 32, MAX_WRITE_BUFFERS = 256;
+
+// A caller writes by itself when the last write is so old. Messages that come faster are gathered.
+constexpr int64_t IDLE_TIME_NS = 20'000;
 
 }  // namespace
-
-void OutgoingBytes::append(const qenbb::Blob& data) {
-    const int last = data.numDataBuffers() - 1;
-    for (int i = 0; i < last; ++i) d_buffers.push_back(data.buffer(i));
-    if (last >= 0) d_buffers.push_back(data.buffer(last).slice(0, data.lastDataBufferLength()));
-}
-
-int OutgoingBytes::gather(qavso::ConstBuffer* buffers, int maximum) const {
-    const int count = static_cast<int>(std::min<size_t>(d_buffers.size() - d_first, maximum));
-    for (int i = 0; i < count; ++i) {
-        const qenbb::BlobBuffer& buffer = d_buffers[d_first + i];
-        buffers[i] = {buffer.data(), static_cast<size_t>(buffer.size())};
-    }
-    if (count > 0) buffers[0] = {d_buffers[d_first].data() + d_offset, buffers[0].length - d_offset};
-    return count;
-}
-
-void OutgoingBytes::consume(int length) {
-    d_offset += length;
-    while (d_first < d_buffers.size() && d_offset >= d_buffers[d_first].size()) {
-        d_offset -= d_buffers[d_first].size();
-        d_buffers[d_first++].reset();
-    }
-    if (!isEmpty()) return;
-    d_buffers.clear();
-    d_first = 0;
-}
 
 Channel::Channel(std::unique_ptr<qavso::StreamSocket> socket, const Settings& settings,
                  const ChannelPoolConfiguration& configuration, qenbb::BlobBufferFactory* readBuffers,
@@ -54,6 +30,7 @@ Channel::Channel(std::unique_ptr<qavso::StreamSocket> socket, const Settings& se
       d_manager(manager),
       d_owner(owner),
       d_creationTime(qors::SystemTime::nowRealtimeClock()),
+      d_numNeeded(std::max(configuration.minIncomingMessageSize, 1)),
       d_lowWater(configuration.writeQueueLowWater),
       d_highWater(configuration.writeQueueHighWater) {
     if (configuration.readTimeout > 0) d_readTimeout.setSecondsFromDouble(configuration.readTimeout);
@@ -63,12 +40,12 @@ Channel::Channel(std::unique_ptr<qavso::StreamSocket> socket, const Settings& se
     d_socket->localAddress(&d_localAddress);
 }
 
-void Channel::post(void (Channel::*function)()) {
-    d_manager->execute([self = shared_from_this(), function] { (self.get()->*function)(); });
+TcpTimerEventManager::Callback Channel::bind(void (Channel::*function)()) {
+    return [self = shared_from_this(), function] { (self.get()->*function)(); };
 }
 
 void Channel::postEvent(int event) {
-    d_manager->execute([self = shared_from_this(), event] {
+    execute([self = shared_from_this(), event] {
         if (!self->d_isDown) self->raise(event);
     });
 }
@@ -78,21 +55,21 @@ void Channel::start(bool enableRead) {
     if (enableRead) this->enableRead();
 }
 
-void Channel::enableRead() { post(&Channel::startReading); }
+// ---- Reading
+
+void Channel::enableRead() {
+    if (!isClosed(RECEIVE_CLOSED)) post(&Channel::startReading);
+}
 
 void Channel::disableRead() {
-    if (d_manager->isDispatcherThread()) {
-        stopReading();
-    } else {
-        post(&Channel::stopReading);
-    }
+    if (d_manager->isDispatcherThread()) return stopReading();
+    if (!isClosed()) post(&Channel::stopReading);
 }
 
 void Channel::startReading() {
     if (isClosed(RECEIVE_CLOSED)) return;
     if (!d_isReadEnabled) {
-        const auto handler = [self = shared_from_this()] { self->readPass(); };
-        if (d_manager->registerSocketEvent(d_socket->handle(), SocketEventType::READ, handler) != 0) {
+        if (d_manager->registerSocketEvent(d_socket->handle(), SocketEventType::READ, bind(&Channel::readPass)) != 0) {
             shutdown(RECEIVE);
             return;
         }
@@ -100,163 +77,156 @@ void Channel::startReading() {
         raise(ChannelEvent::AUTO_READ_ENABLED);
         setReadTimer();
     }
-    if (d_data.length() > 0) d_owner->onChannelData(*this, &d_data);
+    if (isReading()) deliver();
     readPass();  // the socket may hold bytes that its descriptor doesn't tell of
 }
 
 void Channel::stopReading() {
-    d_manager->deregisterSocketEvent(d_socket->handle(), SocketEventType::READ);
-    removeReadTimer();
-    d_isReadEnabled = false;
-    if (std::exchange(d_writesAfterReading, false)) waitForWriting();
+    stopWaitingForReading();
     postEvent(ChannelEvent::AUTO_READ_DISABLED);  // after the callback that may run now
 }
 
-void Channel::readPass() {
-    for (int round = 0; round < MAX_ROUNDS; ++round) {
-        if (!d_isReadEnabled || isClosed(RECEIVE_CLOSED)) return;
-        const int numBuffers = prepareRead();
-        const int capacity = static_cast<int>(qavso::IoVecUtil::length(d_readVector.data(), numBuffers));
-        const int length = d_socket->readv(d_readVector.data(), numBuffers);
-        if (length == SocketStatus::INTERRUPTED) continue;
-        if (length == SocketStatus::WOULD_BLOCK) {
-            if (std::exchange(d_writesAfterReading, false)) writePass();
-            return setReadTimer();
-        }
-        if (length < 0) {
-            shutdown(RECEIVE);
-            return;
-        }
-        d_numBytesRead += length;
-        d_data.setLength(d_data.length() + length);
-        d_owner->onChannelData(*this, &d_data);
-        if (length == capacity) {
-            d_numReadBuffers = std::min<int>(d_numReadBuffers + 1, d_readVector.size());
-        } else if (length < capacity / 4) {
-            d_numReadBuffers = (d_numReadBuffers + 1) / 2;
-        }
-        const bool mayHoldMore = length == capacity && d_readDataPolicy == ReadDataPolicy::GREEDY;
-        if (!mayHoldMore && !d_socket->hasOwnBuffer()) return setReadTimer();
-    }
-    if (std::exchange(d_isReadPassPosted, true)) return;
-    d_manager->execute([self = shared_from_this()] {
-        self->d_isReadPassPosted = false;
-        self->readPass();
-    });
+void Channel::stopWaitingForReading() {
+    d_isReadEnabled = false;
+    d_manager->deregisterSocketEvent(d_socket->handle(), SocketEventType::READ);
+    d_manager->deregisterTimer(std::exchange(d_readTimer, 0));
+    if (std::exchange(d_writesAfterReading, false)) waitForWriting();
 }
 
-// Points the read vector at the room behind the data: as much as the connection has filled lately.
-int Channel::prepareRead() {
-    int count = 0;
-    int next = d_data.numDataBuffers();
-    if (next > 0) {
-        const qenbb::BlobBuffer& last = d_data.buffer(next - 1);
-        const int used = d_data.lastDataBufferLength();
-        if (used < last.size()) d_readVector[count++] = {last.data() + used, static_cast<size_t>(last.size() - used)};
+void Channel::readPass() {
+    const int64_t numReadBefore = d_numBytesRead;
+    int numRounds = 0;
+    while (numRounds < MAX_ROUNDS && isReading() && readSome()) ++numRounds;
+    if (numRounds == MAX_ROUNDS && !std::exchange(d_isReadPassPosted, true)) post(&Channel::resumeReadPass);
+    if (d_numBytesRead != numReadBefore) setReadTimer();
+    if (std::exchange(d_writesAfterReading, false)) writePass();
+}
+
+void Channel::resumeReadPass() {
+    d_isReadPassPosted = false;
+    readPass();
+}
+
+// Reads once, and delivers. Whether to read again without waiting.
+bool Channel::readSome() {
+    qavso::MutableBuffer buffers[MAX_READ_BUFFERS];
+    const int count = prepareRead(std::span(buffers).first(d_numReadBuffers));
+    const int length = count > 0 ? d_socket->readv(buffers, count) : SocketStatus::LOCAL_FAILURE;
+    if (length < 0) {
+        if (length != SocketStatus::INTERRUPTED && length != SocketStatus::WOULD_BLOCK) shutdown(RECEIVE);
+        return length == SocketStatus::INTERRUPTED;
     }
-    for (; count < d_numReadBuffers; ++next) {
+    d_numBytesRead += length;
+    d_data.setLength(d_data.length() + length);
+    deliver();
+
+    const int capacity = static_cast<int>(qavso::IoVecUtil::length(buffers, count));
+    if (length == capacity) {
+        d_numReadBuffers = std::min(2 * d_numReadBuffers, MAX_READ_BUFFERS);
+    } else if (length < capacity / 4) {
+        d_numReadBuffers = std::max(d_numReadBuffers - 1, 1);
+    }
+    return d_socket->hasOwnBuffer() || (length == capacity && d_readDataPolicy == ReadDataPolicy::GREEDY);
+}
+
+// Points the buffers at the room behind the data, and returns their number: none when no blob can hold more.
+int Channel::prepareRead(std::span<qavso::MutableBuffer> buffers) {
+    size_t count = 0;
+    if (const std::span<char> room = d_data.room(); !room.empty()) buffers[count++] = {room.data(), room.size()};
+    int next = d_data.numDataBuffers();
+    for (; count < buffers.size(); ++next) {
         if (next == d_data.numBuffers()) {
             qenbb::BlobBuffer fresh;
             d_readBuffers->allocate(&fresh);
+            if (fresh.size() > INT_MAX - d_data.totalSize()) break;
             d_data.appendBuffer(std::move(fresh));
         }
         const qenbb::BlobBuffer& buffer = d_data.buffer(next);
-        d_readVector[count++] = {buffer.data(), static_cast<size_t>(buffer.size())};
+        buffers[count++] = {buffer.data(), static_cast<size_t>(buffer.size())};
     }
     d_data.removeBuffers(next, d_data.numBuffers() - next);
-    return count;
+    return static_cast<int>(count);
+}
+
+void Channel::deliver() {
+    if (d_data.length() < d_numNeeded) return;
+    d_numNeeded = 1;
+    d_owner->onChannelData(*this, &d_data);
 }
 
 void Channel::setReadTimer() {
-    if (d_readTimeout == qors::TimeInterval() || !d_isReadEnabled) return;
+    if (d_readTimeout == qors::TimeInterval() || !isReading()) return;
     const qors::TimeInterval deadline = qors::SystemTime::nowRealtimeClock() + d_readTimeout;
-    if (d_readTimer != 0 && d_manager->rescheduleTimer(d_readTimer, deadline) == 0) return;
-    d_readTimer = d_manager->registerTimer(deadline, [self = shared_from_this()] { self->handleReadTimeout(); });
+    if (d_manager->rescheduleTimer(d_readTimer, deadline) == 0) return;
+    d_readTimer = d_manager->registerTimer(deadline, bind(&Channel::handleReadTimeout));
 }
 
-void Channel::removeReadTimer() { d_manager->deregisterTimer(std::exchange(d_readTimer, 0)); }
-
 void Channel::handleReadTimeout() {
-    if (isClosed(RECEIVE_CLOSED)) return;
+    d_readTimer = 0;
+    if (!isReading()) return;
     raise(ChannelEvent::READ_TIMEOUT);
     setReadTimer();
 }
 
+// ---- Writing
+
 int Channel::write(const qenbb::Blob& data, int highWaterMark) {
-    const int length = data.length();
-    if (length == 0) return 0;
-    {
-        const qormt::LockGuard lock(d_writeMutex);
-        if (isClosed(SEND_CLOSED) || d_closesWhenSent) return -3;
-        d_numBytesRequested += length;
-        if (d_queueSize > std::min(highWaterMark, d_highWater)) {
-            reportFull();
-            return highWaterMark <= d_highWater ? -4 : -2;
-        }
-        d_maxQueueSize = std::max(d_maxQueueSize, d_queueSize);
-        d_queueSize += length;
-        const bool mayWrite = !d_settings.alwaysEnqueue || d_manager->isDispatcherThread();
-        const bool isIdle =
-            d_writer == Writer::NOBODY && qors::TimeUtil::getTimer() - d_lastWriteTime >= IDLE_NANOSECONDS;
-        if (!mayWrite || !isIdle) {
-            d_waiting.append(data);
-            if (d_writer == Writer::NOBODY) {
-                d_writer = Writer::MANAGER;
-                post(&Channel::writePass);
-            }
-            return 0;
-        }
+    qormt::LockGuard lock(d_mutex);
+    if (isClosed(SEND_CLOSED)) return NOT_OPEN;
+    if (d_closesWhenSent) return CLOSING;
+    if (data.length() == 0) return 0;
+    d_numBytesRequested += data.length();
+    if (d_queueSize > std::min(highWaterMark, d_highWater)) {
+        reportFull();
+        return highWaterMark <= d_highWater ? ABOVE_MARK : QUEUE_FULL;
+    }
+    d_maxQueueSize = std::max(d_maxQueueSize, d_queueSize);
+    d_queueSize += data.length();
+
+    if (d_writer == Writer::NOBODY && qors::TimeUtil::getTimer() - d_lastWriteTimeNs >= IDLE_TIME_NS &&
+        (!d_settings.alwaysEnqueue || d_manager->isDispatcherThread())) {
         d_writer = Writer::CALLER;
+        lock.unlock();
+        return writeDirectly(data);
     }
-    d_current.append(data);
-    const int result = writeSome();
+    d_waiting.append(data);
+    if (d_writer != Writer::NOBODY) return 0;
+    d_writer = Writer::MANAGER;
+    lock.unlock();  // waking a thread takes long
+    post(&Channel::writePass);
+    return 0;
+}
+
+// One try; what is left is for the channel's thread.
+int Channel::writeDirectly(const qenbb::Blob& data) {
+    qavso::ConstBuffer buffers[MAX_WRITE_BUFFERS];
+    const int result = send(buffers, qavso::IoVecUtil::loadFromBlob(buffers, data));
     const bool hasFailed = result < 0 && result != SocketStatus::WOULD_BLOCK;
-    if (hasFailed) shutdown(SEND);
-    finishDirectWrite();
-    return hasFailed ? -3 : 0;
-}
-
-// Hands what is left to the channel's thread.
-void Channel::finishDirectWrite() {
-    const qormt::LockGuard lock(d_writeMutex);
-    const bool isDone = d_current.isEmpty() && d_waiting.isEmpty() && !d_closesWhenSent;
-    d_writer = isDone ? Writer::NOBODY : Writer::MANAGER;
-    if (!isDone) post(&Channel::writePass);
-    if (d_isDownHeldBack) post(&Channel::handleDown);
-}
-
-// Sends what the socket takes at one go. Returns the number of bytes, or a SocketStatus.
-int Channel::writeSome() {
-    const int count = d_current.gather(d_writeVector.data(), static_cast<int>(d_writeVector.size()));
-    int length = 0;
-    do {
-        length = d_socket->writev(d_writeVector.data(), count);
-    } while (length == SocketStatus::INTERRUPTED);
-    if (length <= 0) return length;
-    d_numBytesWritten += length;
-    d_current.consume(length);
-    const qormt::LockGuard lock(d_writeMutex);
-    d_queueSize -= length;
-    d_lastWriteTime = qors::TimeUtil::getTimer();
-    reportLowWater();
-    return length;
-}
-
-bool Channel::takeWaiting() {
-    const qormt::LockGuard lock(d_writeMutex);
-    if (d_waiting.isEmpty()) {
-        d_writer = Writer::NOBODY;
-        return false;
+    const int length = std::max(result, 0);
+    if (length < data.length()) {
+        d_current.append(data);
+        d_current.consume(length);
     }
-    std::swap(d_current, d_waiting);
-    return true;
+
+    qormt::LockGuard lock(d_mutex);
+    d_hasCallerWritten.signal();
+    countWritten(length);
+    if (hasFailed) close(SEND_CLOSED);
+    if (d_queueSize == 0) {
+        becomeIdle();
+        return 0;
+    }
+    d_writer = Writer::MANAGER;
+    lock.unlock();
+    if (!isClosed()) post(&Channel::writePass);
+    return hasFailed ? CLOSING : 0;
 }
 
 // What keeps a pass going is either the socket's event or a posted job, never both.
 void Channel::writePass() {
-    if (isClosed(CLOSED)) return;
+    if (isClosed()) return;
     for (int round = 0; round < MAX_ROUNDS; ++round) {
-        if (d_current.isEmpty() && !takeWaiting()) return finishWriting();
+        if (d_current.isEmpty() && !takeWaiting()) return stopWaitingForWriting();
         const int length = writeSome();
         if (length == SocketStatus::WOULD_BLOCK) return waitForWriting();
         if (length < 0) {
@@ -268,21 +238,52 @@ void Channel::writePass() {
     if (!d_isWriteRegistered) post(&Channel::writePass);
 }
 
-void Channel::finishWriting() {
-    stopWaitingForWriting();
-    {
-        const qormt::LockGuard lock(d_writeMutex);
-        if (!std::exchange(d_closesWhenSent, false)) return;
+// Sends what the socket takes of the current queue at one go. Returns the number of bytes, or a SocketStatus.
+int Channel::writeSome() {
+    qavso::ConstBuffer buffers[MAX_WRITE_BUFFERS];
+    const int length = send(buffers, d_current.gather(buffers));
+    if (length <= 0) return length;
+    d_current.consume(length);
+    const qormt::LockGuard lock(d_mutex);
+    countWritten(length);
+    return length;
+}
+
+int Channel::send(const qavso::ConstBuffer* buffers, int count) {
+    int length = SocketStatus::INTERRUPTED;
+    while (length == SocketStatus::INTERRUPTED) length = d_socket->writev(buffers, count);
+    return length;
+}
+
+// Whether there is more to send. Otherwise the caller is the writer no longer.
+bool Channel::takeWaiting() {
+    const qormt::LockGuard lock(d_mutex);
+    if (d_waiting.isEmpty()) {
+        becomeIdle();
+        return false;
     }
-    shutdown(SEND);
+    std::swap(d_current, d_waiting);
+    return true;
+}
+
+void Channel::countWritten(int length) {
+    d_numBytesWritten += length;
+    d_queueSize -= length;
+    d_lastWriteTimeNs = qors::TimeUtil::getTimer();
+    reportLowWater();
+}
+
+void Channel::becomeIdle() {
+    d_writer = Writer::NOBODY;
+    if (d_closesWhenSent) close(SEND_CLOSED);
 }
 
 void Channel::waitForWriting() {
-    d_writesAfterReading = d_isReadEnabled && d_socket->writesAfterReading();
+    d_writesAfterReading = isReading() && d_socket->writesAfterReading();
     if (d_writesAfterReading) return stopWaitingForWriting();  // there is room: it would be ready all the time
     if (d_isWriteRegistered) return;
-    const auto handler = [self = shared_from_this()] { self->writePass(); };
-    d_isWriteRegistered = d_manager->registerSocketEvent(d_socket->handle(), SocketEventType::WRITE, handler) == 0;
+    d_isWriteRegistered =
+        d_manager->registerSocketEvent(d_socket->handle(), SocketEventType::WRITE, bind(&Channel::writePass)) == 0;
     if (!d_isWriteRegistered) shutdown(SEND);
 }
 
@@ -301,58 +302,47 @@ void Channel::reportLowWater() {
     postEvent(ChannelEvent::WRITE_QUEUE_LOWWATER);
 }
 
-void Channel::setWriteQueueWatermarks(int lowWater, int highWater) {
-    const qormt::LockGuard lock(d_writeMutex);
-    d_lowWater = lowWater;
-    d_highWater = highWater;
-    if (d_queueSize >= highWater) reportFull();
+void Channel::setWriteQueueWatermarks(std::optional<int> lowWater, std::optional<int> highWater) {
+    const qormt::LockGuard lock(d_mutex);
+    if (isClosed()) return;
+    d_lowWater = lowWater.value_or(d_lowWater);
+    d_highWater = highWater.value_or(d_highWater);
+    if (highWater && d_queueSize >= d_highWater) reportFull();
     reportLowWater();
 }
 
-int Channel::directionsOf(int kind) {
-    if (!d_settings.allowHalfOpenConnections) return CLOSED;
-    switch (kind) {
-        case RECEIVE:
-            return RECEIVE_CLOSED;
-        case SEND:
-            return SEND_CLOSED;
-        case GRACEFUL: {
-            const qormt::LockGuard lock(d_writeMutex);
-            d_closesWhenSent = d_queueSize > 0;
-            return d_closesWhenSent ? RECEIVE_CLOSED : CLOSED;
-        }
-        default:
-            return CLOSED;
-    }
-}
+// ---- Closing
 
 int Channel::shutdown(int kind) {
-    const auto self = shared_from_this();
-    const int directions = directionsOf(kind);
-    const int before = d_shutdownState.fetch_or(directions);
-    const int closedNow = directions & ~before;
-    if (!closedNow) return 1;
+    const qormt::LockGuard lock(d_mutex);
+    if (kind == GRACEFUL && d_queueSize > 0) d_closesWhenSent = true;
+    const bool keepsSending = kind == RECEIVE || (kind == GRACEFUL && d_closesWhenSent);
+    return close(keepsSending ? RECEIVE_CLOSED : kind == SEND ? SEND_CLOSED : CLOSED) ? 0 : 1;
+}
+
+// Whether that was open. Whoever finds the channel closed under the mutex knows that its last events are posted.
+bool Channel::close(int directions) {
+    if (!d_settings.allowHalfOpenConnections) directions = CLOSED;
+    const int closedNow = directions & ~d_shutdownState.fetch_or(directions);
+    if (!closedNow) return false;
     if (d_settings.allowHalfOpenConnections) {
         if (closedNow & RECEIVE_CLOSED) post(&Channel::handleReadClosed);
         if (closedNow & SEND_CLOSED) postEvent(ChannelEvent::CHANNEL_WRITE_CLOSED);
     }
-    if ((before | directions) != CLOSED) return 0;
-    d_owner->onChannelClosed(*this);
-    post(&Channel::handleDown);
-    return 0;
+    if (isClosed()) post(&Channel::handleDown);
+    return true;
 }
 
 void Channel::handleReadClosed() {
-    d_manager->deregisterSocketEvent(d_socket->handle(), SocketEventType::READ);
-    removeReadTimer();
+    stopWaitingForReading();
     raise(ChannelEvent::CHANNEL_READ_CLOSED);
 }
 
 void Channel::handleDown() {
     {
-        const qormt::LockGuard lock(d_writeMutex);
-        d_isDownHeldBack = d_writer == Writer::CALLER;
-        if (d_isDownHeldBack) return;
+        // A direct write is one call of the system, which doesn't wait.
+        const qormt::LockGuard lock(d_mutex);
+        while (d_writer == Writer::CALLER) d_hasCallerWritten.wait(d_mutex);
     }
     // A burst before the end isn't held back: what the socket still takes without waiting goes out.
     while (!d_current.isEmpty() || takeWaiting()) {
@@ -361,29 +351,31 @@ void Channel::handleDown() {
             break;
         }
     }
+    stopWaitingForReading();
     d_manager->deregisterSocket(d_socket->handle());
-    removeReadTimer();
     d_isDown = true;
     raise(ChannelEvent::CHANNEL_DOWN);
 }
 
+// ---- Statistics
+
 int64_t Channel::numBytesRequestedToBeWritten() const {
-    const qormt::LockGuard lock(d_writeMutex);
+    const qormt::LockGuard lock(d_mutex);
     return d_numBytesRequested;
 }
 
 int64_t Channel::writeQueueSize() const {
-    const qormt::LockGuard lock(d_writeMutex);
+    const qormt::LockGuard lock(d_mutex);
     return d_queueSize;
 }
 
 int64_t Channel::recordedMaxWriteQueueSize() const {
-    const qormt::LockGuard lock(d_writeMutex);
+    const qormt::LockGuard lock(d_mutex);
     return d_maxQueueSize;
 }
 
 void Channel::resetRecordedMaxWriteQueueSize() {
-    const qormt::LockGuard lock(d_writeMutex);
+    const qormt::LockGuard lock(d_mutex);
     d_maxQueueSize = d_queueSize;
 }
 

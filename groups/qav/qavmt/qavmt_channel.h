@@ -3,17 +3,18 @@
 // a queue otherwise, so that the channel's thread sends at one go what several writers have gathered.
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <climits>
 #include <memory>
-#include <vector>
+#include <optional>
+#include <span>
 
 #include "qavmt_channelpoolconfiguration.h"
 #include "qavmt_tcptimereventmanager.h"
+#include "qavmt_writequeue.h"
 #include "qavso_streamsocket.h"
 #include "qenbb_blob.h"
-#include "qormt_mutex.h"
+#include "qormt_condition.h"
 
 namespace Tarnwell::qavmt {
 
@@ -32,32 +33,14 @@ struct ChannelEvent {
     };
 };
 
-// The bytes that wait to be sent, in the buffers in which they came.
-class OutgoingBytes {
-public:
-    bool isEmpty() const { return d_first == d_buffers.size(); }
-    void append(const qenbb::Blob& data);
-
-    // The next buffers to send; returns their number.
-    int gather(qavso::ConstBuffer* buffers, int maximum) const;
-    void consume(int length);
-
-private:
-    std::vector<qenbb::BlobBuffer> d_buffers;
-    size_t d_first = 0;  // those before it are sent
-    int d_offset = 0;    // and so many bytes of that one
-};
-
 class Channel : public std::enable_shared_from_this<Channel> {
 public:
-    // All but the last are called on the channel's thread.
+    // Called on the channel's thread.
     class Owner {
     public:
         virtual void onChannelEvent(Channel& channel, int event) = 0;
         // Bytes have come; what the owner leaves in the blob it gets again with the next ones.
         virtual void onChannelData(Channel& channel, qenbb::Blob* data) = 0;
-        // Nothing can be sent or received any more. CHANNEL_DOWN follows.
-        virtual void onChannelClosed(Channel& channel) = 0;
 
     protected:
         ~Owner() = default;
@@ -79,6 +62,13 @@ public:
     // can't be closed separately each of them closes both, at once.
     enum ShutdownKind { RECEIVE, SEND, BOTH, GRACEFUL };
 
+    enum WriteResult {
+        QUEUE_FULL = -2,  // WRITE_QUEUE_LOWWATER follows
+        CLOSING = -3,     // by this write's failure, or as soon as the queue is empty
+        ABOVE_MARK = -4,  // as QUEUE_FULL, by the caller's own mark
+        NOT_OPEN = -5
+    };
+
     // The others outlive the channel.
     Channel(std::unique_ptr<qavso::StreamSocket> socket, const Settings& settings,
             const ChannelPoolConfiguration& configuration, qenbb::BlobBufferFactory* readBuffers,
@@ -92,9 +82,9 @@ public:
     int shutdown(int kind);  // 0, or 1 when that was closed before
     bool isClosed(int directions = CLOSED) const { return (d_shutdownState & directions) == directions; }
 
-    // 0 written or queued; -2 the queue is full, -4 by the caller's own mark; -3 closed.
+    // 0 when the data are written or queued, or a WriteResult.
     [[nodiscard]] int write(const qenbb::Blob& data, int highWaterMark = INT_MAX);
-    void setWriteQueueWatermarks(int lowWater, int highWater);
+    void setWriteQueueWatermarks(std::optional<int> lowWater, std::optional<int> highWater);  // none: as it is
 
     // Runs on the channel's thread; destroyed without running when the pool stops before.
     void execute(TcpTimerEventManager::Callback job) { d_manager->execute(std::move(job)); }
@@ -118,34 +108,41 @@ public:
     void resetRecordedMaxWriteQueueSize();
 
 private:
-    // Who sends. Only he touches the socket's sending side and d_current.
+    // Who sends. Only the writer touches the socket's sending side and d_current.
     enum class Writer { NOBODY, CALLER, MANAGER };
 
-    int directionsOf(int kind);
-    void post(void (Channel::*function)());
+    TcpTimerEventManager::Callback bind(void (Channel::*function)());
+    void post(void (Channel::*function)()) { execute(bind(function)); }
     void postEvent(int event);
     void raise(int event) { d_owner->onChannelEvent(*this, event); }
 
+    bool isReading() const { return d_isReadEnabled && !isClosed(RECEIVE_CLOSED); }
     void startReading();
     void stopReading();
+    void stopWaitingForReading();
     void readPass();
-    int prepareRead();
-    void handleReadTimeout();
+    void resumeReadPass();
+    bool readSome();
+    int prepareRead(std::span<qavso::MutableBuffer> buffers);
+    void deliver();
     void setReadTimer();
-    void removeReadTimer();
+    void handleReadTimeout();
 
+    int writeDirectly(const qenbb::Blob& data);
     void writePass();
     int writeSome();
+    int send(const qavso::ConstBuffer* buffers, int count);
     bool takeWaiting();
-    void finishDirectWrite();
-    void finishWriting();
+    void countWritten(int length) REQUIRES(d_mutex);
+    void becomeIdle() REQUIRES(d_mutex);
     void waitForWriting();
     void stopWaitingForWriting();
+    void reportFull() REQUIRES(d_mutex);
+    void reportLowWater() REQUIRES(d_mutex);
 
+    bool close(int directions) REQUIRES(d_mutex);
     void handleReadClosed();
     void handleDown();
-    void reportFull() REQUIRES(d_writeMutex);
-    void reportLowWater() REQUIRES(d_writeMutex);
 
     const std::unique_ptr<qavso::StreamSocket> d_socket;
     const Settings d_settings;
@@ -156,7 +153,7 @@ private:
     const qors::TimeInterval d_creationTime;
     qavso::IPv4Address d_peerAddress, d_localAddress;
     std::atomic<int> d_context{0};
-    std::atomic<int> d_shutdownState{0};  // the closed directions
+    std::atomic<int> d_shutdownState{0};  // the closed directions; changes under the mutex
     std::atomic<int64_t> d_numBytesRead{0}, d_numBytesWritten{0};
 
     // Of the channel's thread.
@@ -166,27 +163,25 @@ private:
     bool d_writesAfterReading = false;  // the read pass goes on with the write pass
     bool d_isDown = false;
     qenbb::Blob d_data;  // received, followed by free buffers
+    int d_numNeeded;     // for the owner to be called
     int d_numReadBuffers = 1;
-    std::array<qavso::MutableBuffer, 32> d_readVector;
     qors::TimeInterval d_readTimeout;  // 0: none
     int d_readTimer = 0;               // 0: none
 
-    // Of the writer.
-    OutgoingBytes d_current;
-    std::array<qavso::ConstBuffer, 256> d_writeVector;
+    WriteQueue d_current;  // of the writer
 
-    mutable qormt::Mutex d_writeMutex;
-    Writer d_writer GUARDED_BY(d_writeMutex) = Writer::NOBODY;
-    OutgoingBytes d_waiting GUARDED_BY(d_writeMutex);  // follow the current ones
-    int64_t d_queueSize GUARDED_BY(d_writeMutex) = 0;  // of both
-    int64_t d_maxQueueSize GUARDED_BY(d_writeMutex) = 0;
-    int64_t d_numBytesRequested GUARDED_BY(d_writeMutex) = 0;
-    int64_t d_lastWriteTime GUARDED_BY(d_writeMutex) = 0;
-    int d_lowWater GUARDED_BY(d_writeMutex);
-    int d_highWater GUARDED_BY(d_writeMutex);
-    bool d_isFull GUARDED_BY(d_writeMutex) = false;  // reported, and not yet taken back
-    bool d_closesWhenSent GUARDED_BY(d_writeMutex) = false;
-    bool d_isDownHeldBack GUARDED_BY(d_writeMutex) = false;  // until the direct write ends
+    mutable qormt::Mutex d_mutex;
+    qormt::Condition d_hasCallerWritten;
+    Writer d_writer GUARDED_BY(d_mutex) = Writer::NOBODY;
+    WriteQueue d_waiting GUARDED_BY(d_mutex);     // follows the current one
+    int64_t d_queueSize GUARDED_BY(d_mutex) = 0;  // of both
+    int64_t d_maxQueueSize GUARDED_BY(d_mutex) = 0;
+    int64_t d_numBytesRequested GUARDED_BY(d_mutex) = 0;
+    int64_t d_lastWriteTimeNs GUARDED_BY(d_mutex) = 0;
+    int d_lowWater GUARDED_BY(d_mutex);
+    int d_highWater GUARDED_BY(d_mutex);
+    bool d_isFull GUARDED_BY(d_mutex) = false;  // reported, and not yet taken back
+    bool d_closesWhenSent GUARDED_BY(d_mutex) = false;
 };
 
 }  // namespace Tarnwell::qavmt

@@ -2,9 +2,9 @@
 // handed to it, and stays with one thread for its life.
 #pragma once
 
-#include <atomic>
 #include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "qavmt_channel.h"
@@ -25,6 +25,15 @@ public:
     // For a connection that failed, isLast tells that there won't be another attempt.
     using PoolStateCallback = qor::function<void(int event, int sourceId, int errorCode, bool isLast)>;
 
+    struct HandleInfo {
+        int handle;  // the descriptor
+        Channel::Type type;
+        int channelId;  // -1 for a server, and for a connection on its way
+        qors::TimeInterval creationTime;
+        qormt::ThreadUtil::Handle dispatcherThread;
+        int userId;  // of the server, or of the source
+    };
+
     // The factory gives the buffers that are read into, and outlives the pool.
     ChannelPool(const ChannelPoolConfiguration& configuration, qenbb::BlobBufferFactory* readBuffers,
                 ChannelStateCallback channelState, DataCallback data, PoolStateCallback poolState);
@@ -34,10 +43,12 @@ public:
     // Closes every channel, whose last events still come, and whatever is about to become one; then ends the threads
     // and all clocks. 0, or -1 from a thread of the pool.
     int stop();
+    int stopAndRemoveAllChannels();  // the same without last writes and events; channel ids start afresh
 
-    // Source ids are the caller's, and come back with every event of the channel.
-    //
-    // 0; 1 a connection with this source id is on its way already; -2 the host name can't be resolved.
+    // ---- Where channels come from. Source ids are the caller's, and come back with every event of the channel.
+
+    // 0; 1 a connection with this source id is on its way already; -2 the host name can't be resolved; -7 the caller's
+    // socket can't be made non-blocking.
     [[nodiscard]] int connect(int sourceId, const ConnectOptions& options, int* errorCode = nullptr);
     void cancelConnect(int sourceId);  // nothing when there is a channel already
     // 0, or -1 and the socket stays with the caller: the pool is full.
@@ -46,11 +57,47 @@ public:
 
     // 0; 1 there is a server of this id; or what Listener::open() gives. Its channels have its id as their source id.
     [[nodiscard]] int listen(int serverId, const ListenOptions& options, int* errorCode = nullptr);
-    int close(int serverId);  // its channels stay; -1: there is no such server
-    std::shared_ptr<Listener> findListener(int serverId);
+    // -1 when there is no such server.
+    int close(int serverId);  // its channels stay
+    int serverAddress(qavso::IPv4Address* result, int serverId) const;
+    // 1 when there is no such server; else as its socket.
+    int getServerSocketOption(int* result, int level, int option, int serverId, int* errorCode = nullptr) const;
+    int setServerSocketOption(int option, int level, int value, int serverId, int* errorCode = nullptr);
 
-    std::shared_ptr<Channel> findChannel(int channelId) const;  // null when it is closed
-    void execute(TcpTimerEventManager::Callback job);           // on the thread with the fewest channels
+    // ---- Channels, for those who keep the id. Who keeps the channel asks that, and saves the look-up.
+
+    std::shared_ptr<Channel> findChannel(int channelId) const;               // null when it is closed
+    std::shared_ptr<qavso::StreamSocket> streamSocket(int channelId) const;  // keeps its channel
+    int getChannelContext(int channelId) const;
+    void setChannelContext(int channelId, int context);
+
+    // As the channel, and Channel::NOT_OPEN without one. The vector's bytes are copied.
+    [[nodiscard]] int write(int channelId, const qenbb::Blob& data, int highWaterMark = INT_MAX);
+    [[nodiscard]] int writeIovecs(int channelId, const qavso::ConstBuffer* buffers, int count);
+
+    // As the channel, and -1 without one.
+    int shutdown(int channelId, int kind = Channel::BOTH);
+    int enableRead(int channelId);
+    int disableRead(int channelId);
+    int executeInChannelThread(TcpTimerEventManager::Callback job, int channelId);
+    int getLocalAddress(qavso::IPv4Address* result, int channelId) const;
+    int setWriteQueueWatermarks(int channelId, std::optional<int> lowWater, std::optional<int> highWater);
+    int resetRecordedMaxWriteQueueSize(int channelId);
+
+    // As the channel or its socket, and 1 without one.
+    int getPeerAddress(qavso::IPv4Address* result, int channelId) const;
+    int getSocketOption(int* result, int option, int level, int channelId, int* errorCode = nullptr) const;
+    int setSocketOption(int option, int level, int value, int channelId, int* errorCode = nullptr);
+    int getLingerOptions(linger* result, int channelId, int* errorCode = nullptr) const;
+    int setLingerOptions(const linger& options, int channelId, int* errorCode = nullptr);
+    int getChannelStatistics(int64_t* numRead, int64_t* numRequestedToBeWritten, int64_t* numWritten,
+                             int channelId) const;
+    int getChannelWriteQueueSize(int64_t* maxSize, int64_t* currentSize, int channelId) const;
+    int getChannelManagerIndex(int* result, int channelId) const;
+
+    // ---- The threads
+
+    void execute(TcpTimerEventManager::Callback job);  // on the thread with the fewest channels
 
     // As ClockTable::add(), on the channel's thread, though the clock outlives the channel; 2: there is no such
     // channel. Without a channel: on the thread with the fewest.
@@ -60,63 +107,68 @@ public:
                                     const qors::TimeInterval& period, int clockId);
     void deregisterClock(int clockId) { d_clocks.remove(clockId); }
 
-    struct ByteTotals {
-        ByteTotals& operator+=(const ByteTotals& other);
-        int64_t numRead = 0, numWritten = 0, numRequestedToBeWritten = 0;
-    };
-    // Of all channels, since the pool was made or the totals were last reset.
-    ByteTotals byteTotals(bool isReset = false);
+    // ---- Statistics
+
+    // Of all channels, since the pool was made or this total was last reset.
+    int64_t bytesReadTotal() { return total(READ, false); }
+    int64_t bytesWrittenTotal() { return total(WRITTEN, false); }
+    int64_t bytesRequestedTotal() { return total(REQUESTED, false); }
+    int64_t bytesReadTotalAndReset() { return total(READ, true); }
+    int64_t bytesWrittenTotalAndReset() { return total(WRITTEN, true); }
+    int64_t bytesRequestedTotalAndReset() { return total(REQUESTED, true); }
 
     // How busy each thread was in the last whole metrics interval, in percent; nothing when that isn't measured.
-    std::vector<int> busyMetrics();
-    int busyMetricsAverage();
+    std::vector<int> busyMetrics() const;
+    int busyMetricsAverage() const;
+    int managerNumEvents(int managerIndex) const { return d_managers[managerIndex]->numEvents(); }
+
+    std::vector<HandleInfo> getHandleStatistics() const;  // servers, then connections on their way, then channels
 
 private:
-    struct Manager {
-        explicit Manager(bool collectTimeMetrics) : events(collectTimeMetrics) {}
-        TcpTimerEventManager events;
-        std::atomic<int> numChannels{0};
-    };
+    enum Counter { READ, WRITTEN, REQUESTED, NUM_COUNTERS };
+    using Channels = qencc::ObjectCatalog<std::shared_ptr<Channel>>;
 
-    void onChannelEvent(Channel& channel, int event) override { d_channelState(channel, event); }
+    void onChannelEvent(Channel& channel, int event) override;
     void onChannelData(Channel& channel, qenbb::Blob* data) override { d_data(channel, data); }
-    void onChannelClosed(Channel& channel) override;
     bool onConnected(Connector& connector, std::unique_ptr<qavso::StreamSocket>* socket) override;
     void onConnectFailure(Connector& connector, int event, int errorCode, bool isLast) override;
-
     void onAccepted(Listener& listener, std::unique_ptr<qavso::StreamSocket> socket) override;
     void onAcceptFailure(Listener& listener, int event, int errorCode) override;
 
-    bool open(std::unique_ptr<qavso::StreamSocket>* socket, Channel::Settings settings, bool enableRead);
+    bool isOwnThread() const;
     void closeAll();
-    void measure();
+    void stopThreads() REQUIRES(d_startMutex);
+
+    bool open(std::unique_ptr<qavso::StreamSocket>* socket, Channel::Settings settings, bool enableRead);
+    void remove(const Channel& channel);
+    std::vector<Channels::Entry> channels() const;
+    std::shared_ptr<Listener> findListener(int serverId) const;
     std::shared_ptr<Connector> removeConnector(int sourceId);
-    Manager& leastLoadedManager();
+    size_t findLeastLoadedManager() const REQUIRES(d_mutex);
+    TcpTimerEventManager& leastLoadedManager() const;
+    size_t indexOf(const TcpTimerEventManager& manager) const;
+
+    int64_t total(Counter counter, bool isReset);
+    void measure();
 
     const ChannelPoolConfiguration d_configuration;
     qenbb::BlobBufferFactory* const d_readBuffers;
     const ChannelStateCallback d_channelState;
     const DataCallback d_data;
     const PoolStateCallback d_poolState;
-
-    std::vector<std::unique_ptr<Manager>> d_managers;
-    qencc::ObjectCatalog<std::shared_ptr<Channel>> d_channels;
-    std::atomic<int> d_numChannels{0};
-
+    std::vector<std::unique_ptr<TcpTimerEventManager>> d_managers;
     ClockTable d_clocks;
 
-    qormt::Mutex d_metricsMutex;
-    ByteTotals d_closedTotals GUARDED_BY(d_metricsMutex);  // of channels that are closed, less what was reset
-    std::vector<int> d_busyMetrics GUARDED_BY(d_metricsMutex);
-
-    qormt::Mutex d_startMutex;
+    qormt::Mutex d_startMutex;  // held while the threads start and end; they never take it
     bool d_isStarted GUARDED_BY(d_startMutex) = false;
 
-    // By the ids that their users chose.
-    qormt::Mutex d_connectorsMutex;
-    std::map<int, std::shared_ptr<Connector>> d_connectors GUARDED_BY(d_connectorsMutex);
-    qormt::Mutex d_listenersMutex;
-    std::map<int, std::shared_ptr<Listener>> d_listeners GUARDED_BY(d_listenersMutex);
+    mutable qormt::Mutex d_mutex;
+    std::optional<Channels> d_channels GUARDED_BY(d_mutex){std::in_place};       // until their CHANNEL_DOWN
+    std::vector<int> d_numChannels GUARDED_BY(d_mutex);                          // of each manager
+    std::map<int, std::shared_ptr<Connector>> d_connectors GUARDED_BY(d_mutex);  // by the ids that their users chose
+    std::map<int, std::shared_ptr<Listener>> d_listeners GUARDED_BY(d_mutex);
+    int64_t d_closedTotals[NUM_COUNTERS] GUARDED_BY(d_mutex) = {};  // of channels that are gone, less what was reset
+    std::vector<int> d_busyMetrics GUARDED_BY(d_mutex);
 };
 
 }  // namespace Tarnwell::qavmt

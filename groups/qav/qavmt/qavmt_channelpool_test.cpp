@@ -1,9 +1,12 @@
 #include "qavmt_channelpool.h"
 
 #include <gtest/gtest.h>
+#include <netinet/tcp.h>
 
 #include <algorithm>
 #include <condition_variable>
+#include <functional>
+#include <future>
 #include <mutex>
 #include <numeric>
 #include <thread>
@@ -37,6 +40,12 @@ std::string textOf(const qenbb::Blob& blob) {
 // The other end of a channel.
 struct Peer {
     ~Peer() { close(); }
+    int connect() {
+        int pair[2];
+        EXPECT_EQ(SocketImpUtil::socketPair(pair, SOCK_STREAM), 0);
+        socket = pair[0];
+        return pair[1];
+    }
     void close() {
         if (socket != -1) SocketImpUtil::close(std::exchange(socket, -1));
     }
@@ -82,6 +91,24 @@ private:
     std::string d_held;
 };
 
+// A test's hand between a channel and its socket. Where a hook gives a result, the socket isn't asked.
+struct HookedSocket : qavso::InetStreamSocket {
+    using Hook = std::function<std::optional<int>(size_t length)>;
+
+    HookedSocket(int handle, Hook readHook, Hook writeHook)
+        : InetStreamSocket(handle), onRead(readHook), onWrite(writeHook) {}
+    int readv(const qavso::MutableBuffer* buffers, int count) override {
+        const auto result = onRead ? onRead(qavso::IoVecUtil::length(buffers, count)) : std::nullopt;
+        return result ? *result : InetStreamSocket::readv(buffers, count);
+    }
+    int writev(const qavso::ConstBuffer* buffers, int count) override {
+        const auto result = onWrite ? onWrite(qavso::IoVecUtil::length(buffers, count)) : std::nullopt;
+        return result ? *result : InetStreamSocket::writev(buffers, count);
+    }
+
+    const Hook onRead, onWrite;
+};
+
 class ChannelPools : public testing::Test {
 protected:
     static ChannelPoolConfiguration settings() {
@@ -92,23 +119,21 @@ protected:
         return configuration;
     }
 
+    explicit ChannelPools(const ChannelPoolConfiguration& configuration = settings())
+        : d_configuration(configuration) {}
+
     void SetUp() override { ASSERT_EQ(d_pool.start(), 0); }
     void TearDown() override {
         EXPECT_EQ(d_pool.stop(), 0);
         d_channels.clear();
     }
 
-    std::shared_ptr<ChannelPoolChannel> open(Peer* peer, bool allowHalfOpen = false, const std::string& held = "") {
-        int pair[2];
-        EXPECT_EQ(SocketImpUtil::socketPair(pair, SOCK_STREAM), 0);
-        peer->socket = pair[0];
-        std::unique_ptr<qavso::StreamSocket> socket;
-        if (held.empty()) {
-            socket = std::make_unique<qavso::InetStreamSocket>(pair[1]);
-        } else {
-            socket = std::make_unique<BufferingSocket>(pair[1], held);
-        }
-        EXPECT_EQ(d_pool.import(&socket, ++d_lastSourceId, false, allowHalfOpen), 0);
+    std::shared_ptr<ChannelPoolChannel> open(Peer* peer, bool allowHalfOpen = false) {
+        return import(std::make_unique<qavso::InetStreamSocket>(peer->connect()), allowHalfOpen);
+    }
+    std::shared_ptr<ChannelPoolChannel> import(std::unique_ptr<qavso::StreamSocket> socket, bool allowHalfOpen = false,
+                                               bool alwaysEnqueue = false) {
+        EXPECT_EQ(d_pool.import(&socket, ++d_lastSourceId, false, allowHalfOpen, alwaysEnqueue), 0);
         waitFor(ChannelEvent::CHANNEL_UP);
         std::unique_lock lock(d_mutex);
         return d_channels[d_lastSourceId];
@@ -131,7 +156,7 @@ protected:
         const std::unique_lock lock(d_mutex);
         auto& adapter = d_channels[channel.settings().sourceId];
         if (event == ChannelEvent::CHANNEL_UP) {
-            adapter = std::make_shared<ChannelPoolChannel>(d_pool.findChannel(channel.id()));
+            adapter = std::make_shared<ChannelPoolChannel>(channel.shared_from_this());
         }
         d_events[channel.settings().sourceId].push_back(event);
         d_changed.notify_all();
@@ -155,7 +180,8 @@ protected:
     std::map<int, std::shared_ptr<ChannelPoolChannel>> d_channels;
     Events d_poolEvents;
     qenbb::PooledBlobBufferFactory d_buffers{4032};
-    ChannelPool d_pool{settings(), &d_buffers, [this](Channel& channel, int event) { onEvent(channel, event); },
+    const ChannelPoolConfiguration d_configuration;
+    ChannelPool d_pool{d_configuration, &d_buffers, [this](Channel& channel, int event) { onEvent(channel, event); },
                        [this](Channel& channel, qenbb::Blob* data) { onData(channel, data); },
                        [this](int event, int sourceId, int errorCode, bool isLast) {
                            onPoolEvent(event, sourceId, errorCode, isLast);
@@ -249,7 +275,7 @@ TEST_F(ChannelPools, findWhatASocketHoldsBack) {
     Peer peer;
     const std::string held(1000, 'x');
     Latch isThere(1);
-    EXPECT_EQ(open(&peer, false, held)
+    EXPECT_EQ(import(std::make_unique<BufferingSocket>(peer.connect(), held))
                   ->read(1000,
                          [&](int, int*, int*, const qenbb::Blob& data) {
                              EXPECT_EQ(textOf(data), held);
@@ -302,7 +328,7 @@ TEST_F(ChannelPools, endReadsThatWait) {
     EXPECT_EQ(channel->read(100, [](int, int*, int*, const qenbb::Blob&) { ADD_FAILURE(); }), 0);
     channel->close();
     EXPECT_EQ(channel->read(1, note(nullptr)), -6);
-    EXPECT_EQ(channel->write(blobOf("x")), -3);
+    EXPECT_EQ(channel->write(blobOf("x")), -5);
     waitFor(ChannelEvent::CHANNEL_DOWN);
     EXPECT_EQ(d_pool.findChannel(channel->channel().id()), nullptr);
 }
@@ -379,7 +405,8 @@ TEST_F(ChannelPools, surviveAPeerThatResets) {
             areWriting.arriveAndWait();  // the queue has room for the first messages only while nobody floods it
             int rc = 0;
             while (rc == 0 || rc == -2) rc = channel->write(message);
-            EXPECT_EQ(rc, -3);
+            EXPECT_TRUE(rc == -3 || rc == -5) << rc;  // the first where this very write has failed
+            EXPECT_EQ(channel->write(message), -5);
         });
     }
     areWriting.wait();
@@ -404,6 +431,94 @@ TEST_F(ChannelPools, sendABurstBeforeTheEnd) {
     waitFor(ChannelEvent::CHANNEL_DOWN);
 }
 
+TEST_F(ChannelPools, stopBehindAWriteThatIsOnItsWay) {
+    Peer peer;
+    Latch isWriting(1), mayGoOn(1);
+    const auto holdFirst = [&, isFirst = true](size_t) mutable {
+        if (std::exchange(isFirst, false)) {
+            isWriting.arrive();
+            mayGoOn.wait();
+        }
+        return std::nullopt;
+    };
+    const auto channel = import(std::make_unique<HookedSocket>(peer.connect(), nullptr, holdFirst));
+    std::thread writer([&] { EXPECT_EQ(channel->write(blobOf("first ")), 0); });
+    isWriting.wait();
+    EXPECT_EQ(channel->write(blobOf("second")), 0);
+
+    auto stopped = std::async(std::launch::async, [&] { return d_pool.stop(); });
+    EXPECT_EQ(stopped.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+    mayGoOn.arrive();
+    EXPECT_EQ(stopped.get(), 0);
+    writer.join();
+    EXPECT_EQ(events(), (Events{ChannelEvent::CHANNEL_UP, ChannelEvent::CHANNEL_DOWN}));
+    EXPECT_EQ(d_pool.bytesWrittenTotal(), 12);
+    EXPECT_EQ(peer.receive(12), "first second");
+}
+
+TEST_F(ChannelPools, repeatWhatASignalInterrupts) {
+    Peer peer;
+    const auto interruptEveryOther = [count = 0](size_t) mutable {
+        return ++count % 2 ? std::optional<int>(qavso::SocketStatus::INTERRUPTED) : std::nullopt;
+    };
+    const auto channel =
+        import(std::make_unique<HookedSocket>(peer.connect(), interruptEveryOther, interruptEveryOther));
+    EXPECT_EQ(channel->read(4, [&](int, int*, int*, const qenbb::Blob& data) { EXPECT_EQ(channel->write(data), 0); }),
+              0);
+    peer.send("ping");
+    EXPECT_EQ(peer.receive(4), "ping");
+}
+
+TEST_F(ChannelPools, leaveAllWritingToTheirThreadWhereAsked) {
+    Peer peer;
+    const auto checkThread = [caller = std::this_thread::get_id()](size_t) {
+        EXPECT_NE(std::this_thread::get_id(), caller);
+        return std::nullopt;
+    };
+    const auto channel = import(std::make_unique<HookedSocket>(peer.connect(), nullptr, checkThread), false, true);
+    EXPECT_EQ(channel->write(blobOf("x")), 0);
+    EXPECT_EQ(peer.receive(1), "x");
+}
+
+TEST_F(ChannelPools, refuseWritesAboveTheMarks) {
+    using enum ChannelEvent::Enum;
+    Peer peer;
+    const auto channel = open(&peer);
+    const int id = channel->channel().id();
+    ASSERT_EQ(channel->setSocketOption(SO_SNDBUF, SOL_SOCKET, 4096), 0);
+    const qenbb::Blob message = blobOf(std::string(4 << 20, 'x')), byte = blobOf("y");
+    EXPECT_EQ(channel->write(qenbb::Blob()), 0);
+    EXPECT_EQ(channel->write(message, 0), 0);  // what counts is the queue before it
+    EXPECT_EQ(channel->write(byte), -2);
+    EXPECT_EQ(channel->write(byte, 1 << 20), -4);
+    waitFor(SEND_BUFFER_FULL);
+    EXPECT_EQ(d_pool.setWriteQueueWatermarks(id, 5 << 20, 6 << 20), 0);
+    waitFor(WRITE_QUEUE_LOWWATER);
+    EXPECT_EQ(events(), (Events{CHANNEL_UP, SEND_BUFFER_FULL, WRITE_QUEUE_LOWWATER}));
+    EXPECT_EQ(channel->write(byte), 0);
+    EXPECT_EQ(channel->channel().numBytesRequestedToBeWritten(), message.length() + 3);
+    EXPECT_GT(channel->channel().recordedMaxWriteQueueSize(), 1 << 20);
+
+    channel->close();  // without halves, at once
+    waitFor(CHANNEL_DOWN);
+    EXPECT_EQ(events(), (Events{CHANNEL_UP, SEND_BUFFER_FULL, WRITE_QUEUE_LOWWATER, MESSAGE_DISCARDED, CHANNEL_DOWN}));
+}
+
+TEST_F(ChannelPools, sendEverythingBeforeAGracefulEnd) {
+    using enum ChannelEvent::Enum;
+    Peer peer;
+    const auto channel = open(&peer, true);
+    ASSERT_EQ(channel->setSocketOption(SO_SNDBUF, SOL_SOCKET, 65536), 0);
+    const std::string text(2 << 20, 'x');
+    EXPECT_EQ(channel->write(blobOf(text)), 0);
+    channel->close();
+    waitFor(CHANNEL_READ_CLOSED);
+    EXPECT_EQ(channel->write(blobOf("late")), -3);
+    EXPECT_EQ(peer.receive(text.size()).size(), text.size());
+    waitFor(CHANNEL_DOWN);
+    EXPECT_EQ(events(), (Events{CHANNEL_UP, CHANNEL_READ_CLOSED, CHANNEL_WRITE_CLOSED, CHANNEL_DOWN}));
+}
+
 TEST_F(ChannelPools, serveOthersWhileOnePeerFloods) {
     Peer flooding, quiet;
     EXPECT_EQ(open(&flooding)->read(1,
@@ -419,7 +534,8 @@ TEST_F(ChannelPools, serveOthersWhileOnePeerFloods) {
     });
     const auto channel = open(&quiet);
     EXPECT_EQ(channel->read(1,
-                            [&](int, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
+                            [&](int result, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
+                                if (result != AsyncChannel::RESULT_SUCCESS) return;
                                 EXPECT_EQ(channel->write(data), 0);
                                 *numConsumed = data.length();
                                 *numNeeded = 1;
@@ -457,10 +573,7 @@ TEST_F(ChannelPools, haveALimit) {
         d_changed.wait(lock, [&] { return !d_poolEvents.empty(); });
         EXPECT_EQ(d_poolEvents, Events{PoolEvent::CHANNEL_LIMIT});
     }
-    int pair[2];
-    ASSERT_EQ(SocketImpUtil::socketPair(pair, SOCK_STREAM), 0);
-    peers[3].socket = pair[0];
-    std::unique_ptr<qavso::StreamSocket> socket = std::make_unique<qavso::InetStreamSocket>(pair[1]);
+    std::unique_ptr<qavso::StreamSocket> socket = std::make_unique<qavso::InetStreamSocket>(peers[3].connect());
     EXPECT_EQ(d_pool.import(&socket, 4, false), -1);
     EXPECT_NE(socket, nullptr);
     peers[2].close();
@@ -504,7 +617,12 @@ TEST_F(ChannelPools, listen) {
     options.timeout = qors::TimeInterval(0, 1'000'000);
     EXPECT_EQ(d_pool.listen(7, options), 0);
     EXPECT_EQ(d_pool.listen(7, options), 1);
-    const qavso::IPv4Address address = d_pool.findListener(7)->localAddress();
+    qavso::IPv4Address address;
+    EXPECT_EQ(d_pool.serverAddress(&address, 7), 0);
+    int value = 0;
+    EXPECT_EQ(d_pool.setServerSocketOption(SO_KEEPALIVE, SOL_SOCKET, 1, 7), 0);
+    EXPECT_EQ(d_pool.getServerSocketOption(&value, SOL_SOCKET, SO_KEEPALIVE, 7), 0);
+    EXPECT_EQ(value, 1);
     options.serverAddress = address;
     int error = 0;
     EXPECT_EQ(d_pool.listen(8, options, &error), -4);
@@ -518,6 +636,12 @@ TEST_F(ChannelPools, listen) {
     ASSERT_EQ(client->connect(address), 0);
     d_lastSourceId = 7;
     waitFor(ChannelEvent::AUTO_READ_ENABLED);
+    const auto handles = d_pool.getHandleStatistics();
+    ASSERT_EQ(handles.size(), 2U);
+    EXPECT_EQ(std::tie(handles[0].type, handles[0].channelId, handles[0].userId),
+              std::tuple(Channel::LISTENING, -1, 7));
+    EXPECT_EQ(std::tie(handles[1].type, handles[1].channelId, handles[1].userId),
+              std::tuple(Channel::ACCEPTED, 0x800000, 7));
     EXPECT_EQ(d_pool.close(7), 0);
     EXPECT_EQ(d_pool.close(7), -1);
     EXPECT_EQ(d_channels[7]->write(blobOf("x")), 0);
@@ -531,13 +655,118 @@ TEST_F(ChannelPools, countBytes) {
         const auto channel = open(&peers[isReset]);
         EXPECT_EQ(channel->write(blobOf("12345")), 0);
         EXPECT_EQ(peers[isReset].receive(5), "12345");
-        EXPECT_EQ(d_pool.byteTotals(isReset).numRequestedToBeWritten, 5);
+        EXPECT_EQ(isReset ? d_pool.bytesRequestedTotalAndReset() : d_pool.bytesRequestedTotal(), 5);
         channel->close();
         waitFor(ChannelEvent::CHANNEL_DOWN);
     }
-    EXPECT_EQ(d_pool.byteTotals().numRequestedToBeWritten, 5);
+    EXPECT_EQ(d_pool.bytesRequestedTotal(), 5);
+    EXPECT_EQ(d_pool.bytesWrittenTotal(), 10);
+    EXPECT_EQ(d_pool.bytesReadTotal(), 0);
     EXPECT_EQ(d_pool.busyMetrics().size(), 1U);
     EXPECT_LE(d_pool.busyMetricsAverage(), 100);
+}
+
+TEST_F(ChannelPools, knowChannelsByTheirIds) {
+    Peer peer;
+    const auto channel = open(&peer);
+    const int id = channel->channel().id();
+    const qavso::ConstBuffer pieces[] = {{"ab", 2}, {"c", 1}};
+    qavso::IPv4Address local, remote;
+    int isSet = 0, index = -1;
+    linger lingering{};
+    int64_t numRead = -1, numRequested = -1, numWritten = -1, maxSize = -1, size = -1;
+    const struct {
+        std::function<int()> call;
+        int withoutChannel;
+    } cases[] = {
+        {[&] { return d_pool.writeIovecs(id, pieces, 2); }, -5},
+        {[&] { return d_pool.write(id, blobOf("d")); }, -5},
+        {[&] { return d_pool.enableRead(id); }, -1},
+        {[&] { return d_pool.disableRead(id); }, -1},
+        {[&] { return d_pool.executeInChannelThread([] {}, id); }, -1},
+        {[&] { return d_pool.getLocalAddress(&local, id); }, -1},
+        {[&] { return d_pool.setWriteQueueWatermarks(id, 10, std::nullopt); }, -1},
+        {[&] { return d_pool.resetRecordedMaxWriteQueueSize(id); }, -1},
+        {[&] { return d_pool.getPeerAddress(&remote, id); }, 1},
+        {[&] { return d_pool.setSocketOption(TCP_NODELAY, IPPROTO_TCP, 1, id); }, 1},
+        {[&] { return d_pool.getSocketOption(&isSet, TCP_NODELAY, IPPROTO_TCP, id); }, 1},
+        {[&] {
+             return d_pool.setLingerOptions({1, 5}, id);
+         },
+         1},
+        {[&] { return d_pool.getLingerOptions(&lingering, id); }, 1},
+        {[&] { return d_pool.getChannelStatistics(&numRead, &numRequested, &numWritten, id); }, 1},
+        {[&] { return d_pool.getChannelWriteQueueSize(&maxSize, &size, id); }, 1},
+        {[&] { return d_pool.getChannelManagerIndex(&index, id); }, 1},
+        {[&] { return d_pool.shutdown(id); }, -1},
+    };
+    for (const auto& c : cases) EXPECT_EQ(c.call(), 0) << &c - cases;
+    for (const auto& c : cases) EXPECT_EQ(c.call(), c.withoutChannel) << &c - cases;
+    EXPECT_EQ(peer.receive(4), "abcd");
+    EXPECT_EQ(std::tie(local, remote), std::tuple(channel->localAddress(), channel->peerAddress()));
+    EXPECT_EQ(std::tie(isSet, lingering.l_linger, numRead, numRequested, index), std::tuple(1, 5, 0, 4, 0));
+}
+
+TEST_F(ChannelPools, countIdsAfreshWhenAllChannelsAreRemoved) {
+    Peer peers[3];
+    EXPECT_EQ(open(&peers[0])->channel().id(), 0x800000);
+    EXPECT_EQ(d_pool.shutdown(0x800000), 0);
+    waitFor(ChannelEvent::CHANNEL_DOWN);
+    EXPECT_EQ(open(&peers[1])->channel().id(), 0x1800000);
+    EXPECT_EQ(d_pool.stopAndRemoveAllChannels(), 0);
+    EXPECT_EQ(events(), Events{ChannelEvent::CHANNEL_UP});
+    d_channels.clear();
+    EXPECT_EQ(peers[1].receive(1), "");
+    ASSERT_EQ(d_pool.start(), 0);
+    EXPECT_EQ(open(&peers[2])->channel().id(), 0x800000);
+}
+
+class ImpatientChannelPools : public ChannelPools {
+protected:
+    ImpatientChannelPools()
+        : ChannelPools({.maxThreads = 2,
+                        .readTimeout = 0.002,
+                        .minIncomingMessageSize = 3,
+                        .threadName = {},
+                        .readDataPolicy = ReadDataPolicy::ROUND_ROBIN}) {}
+};
+
+TEST_F(ImpatientChannelPools, tellOfSilenceWhileTheyRead) {
+    Peer peers[2];
+    const auto other = open(&peers[0]), channel = open(&peers[1]);
+    EXPECT_NE(&other->channel().manager(), &channel->channel().manager());
+    const std::string rest(100'000, 'x');
+    EXPECT_EQ(channel->read(1,
+                            [&, numCalls = 0](int, int*, int* numNeeded, const qenbb::Blob& data) mutable {
+                                EXPECT_GE(data.length(), 3);
+                                if (++numCalls == 1) *numNeeded = 1 + static_cast<int>(rest.size());
+                            }),
+              0);
+    peers[1].send("a");
+    while (std::ranges::count(events(), ChannelEvent::READ_TIMEOUT) < 3) std::this_thread::yield();
+    peers[1].send(rest);
+    waitFor(ChannelEvent::AUTO_READ_DISABLED);
+    EXPECT_EQ(d_pool.managerNumEvents(1), 0);
+}
+
+TEST(ChannelPool, closesAChannelWhoseDataNoBlobCanHold) {
+    struct : qenbb::BlobBufferFactory {
+        void allocate(qenbb::BlobBuffer* buffer) override { buffer->reset(std::make_shared<char>(), 1 << 28); }
+    } neverTouched;
+    Latch isDown(1);
+    ChannelPool pool(
+        {}, &neverTouched,
+        [&](Channel&, int event) {
+            if (event == ChannelEvent::CHANNEL_DOWN) isDown.arrive();
+        },
+        [](Channel&, qenbb::Blob*) {}, [](int, int, int, bool) {});
+    Peer peer;
+    std::unique_ptr<qavso::StreamSocket> socket = std::make_unique<HookedSocket>(
+        peer.connect(), [](size_t room) { return static_cast<int>(room); }, nullptr);
+    ASSERT_EQ(pool.start(), 0);
+    ASSERT_EQ(pool.import(&socket, 1, true), 0);
+    isDown.wait();
+    EXPECT_EQ(pool.bytesReadTotal(), 7 << 28);
 }
 
 TEST_F(ChannelPools, haveClocks) {

@@ -12,7 +12,7 @@ int ChannelPoolChannel::timedRead(int numBytes, const qors::TimeInterval& timeOu
     if (d_isClosed) return -6;
     const int number = ++d_lastNumber;
     int timer = 0;
-    if (timeOut != qors::TimeInterval()) {
+    if (timeOut.totalNanoseconds() / 1000 != 0) {
         timer = d_channel->manager().registerTimer(timeOut, [self = weak_from_this(), number] {
             if (const auto channel = self.lock()) channel->handleTimeout(number);
         });

@@ -58,10 +58,56 @@ std::optional<Configuration::AttributeInfo> findAttribute(const Predicate& isWan
 
 // Values that print on one line wherever they stand.
 template <class T>
-void printInline(std::ostream& stream, const qorim::Printer& printer, const char* name, const T& value) {
-    printer.printIndentation();
-    stream << name << " = " << value;
-    if (printer.spacesPerLevel() >= 0) stream << '\n';
+struct Inline {
+    std::ostream& print(std::ostream& stream, int, int spacesPerLevel) const {
+        return stream << value << (spacesPerLevel >= 0 ? "\n" : "");
+    }
+    T value;
+};
+
+struct Nothing {
+    std::ostream& print(std::ostream& stream, int, int) const { return stream; }
+};
+
+template <class Print>
+void printFields(const ConnectOptions& options, const Print& print) {
+    if (const auto* endpoint = std::get_if<qavso::Endpoint>(&options.serverEndpoint)) {
+        print("serverEndpoint", Inline<qavso::Endpoint>{*endpoint});
+    } else if (const auto* address = std::get_if<qavso::IPv4Address>(&options.serverEndpoint)) {
+        print("serverEndpoint", *address);
+    } else {
+        print("serverEndpoint", Nothing());
+    }
+    print("numAttempts", options.numAttempts);
+    print("timeout", options.timeout);
+    print("enableRead", options.enableRead);
+    print("allowHalfOpenConnections", options.allowHalfOpenConnections);
+    print("alwaysEnqueue", options.alwaysEnqueue);
+    print("resolutionMode", options.resolutionMode);
+    print("socketOptions", options.socketOptions);
+    print("localAddress", options.localAddress);
+    if (options.socketPtr) print("socketPtr", static_cast<const void*>(options.socketPtr));
+}
+
+template <class Print>
+void printFields(const ListenOptions& options, const Print& print) {
+    print("serverAddress", options.serverAddress);
+    print("backlog", options.backlog);
+    print("timeout", options.timeout);
+    print("enableRead", options.enableRead);
+    print("allowHalfOpenConnections", options.allowHalfOpenConnections);
+    print("alwaysEnqueue", options.alwaysEnqueue);
+    print("socketOptions", options.socketOptions);
+}
+
+template <class Options>
+std::ostream& printOptions(std::ostream& stream, const Options& options, int level, int spacesPerLevel, bool hasNames) {
+    const qorim::Printer printer(&stream, level, spacesPerLevel);
+    printer.start();
+    printFields(options,
+                [&](const char* name, const auto& value) { printer.printAttribute(hasNames ? name : "", value); });
+    printer.end();
+    return stream;
 }
 
 }  // namespace
@@ -104,7 +150,7 @@ std::ostream& ChannelPoolConfiguration::print(std::ostream& stream, int level, i
     const auto printAttribute = [&](const auto& attribute) {
         const auto& value = this->*attribute.value;
         if constexpr (std::is_enum_v<std::decay_t<decltype(value)>>) {
-            printInline(stream, printer, attribute.printedName, ReadDataPolicy::toString(value));
+            printer.printAttribute(attribute.printedName, Inline<const char*>{ReadDataPolicy::toString(value)});
         } else {
             printer.printAttribute(attribute.printedName, value);
         }
@@ -116,41 +162,19 @@ std::ostream& ChannelPoolConfiguration::print(std::ostream& stream, int level, i
 }
 
 std::ostream& ConnectOptions::print(std::ostream& stream, int level, int spacesPerLevel) const {
-    const qorim::Printer printer(&stream, level, spacesPerLevel);
-    printer.start();
-    if (const auto* endpoint = std::get_if<qavso::Endpoint>(&serverEndpoint)) {
-        printInline(stream, printer, "serverEndpoint", *endpoint);
-    } else if (const auto* address = std::get_if<qavso::IPv4Address>(&serverEndpoint)) {
-        printInline(stream, printer, "serverEndpoint", *address);
-    } else {
-        printer.printIndentation();
-        stream << "serverEndpoint = ";
-    }
-    printer.printAttribute("numAttempts", numAttempts);
-    printer.printAttribute("timeout", timeout);
-    printer.printAttribute("enableRead", enableRead);
-    printer.printAttribute("allowHalfOpenConnections", allowHalfOpenConnections);
-    printer.printAttribute("alwaysEnqueue", alwaysEnqueue);
-    printer.printAttribute("resolutionMode", resolutionMode);
-    printer.printAttribute("socketOptions", socketOptions);
-    printer.printAttribute("localAddress", localAddress);
-    if (socketPtr) printer.printAttribute("socketPtr", static_cast<const void*>(socketPtr));
-    printer.end();
-    return stream;
+    return printOptions(stream, *this, level, spacesPerLevel, true);
 }
 
 std::ostream& ListenOptions::print(std::ostream& stream, int level, int spacesPerLevel) const {
-    const qorim::Printer printer(&stream, level, spacesPerLevel);
-    printer.start();
-    printer.printAttribute("serverAddress", serverAddress);
-    printer.printAttribute("backlog", backlog);
-    printer.printAttribute("timeout", timeout);
-    printer.printAttribute("enableRead", enableRead);
-    printer.printAttribute("allowHalfOpenConnections", allowHalfOpenConnections);
-    printer.printAttribute("alwaysEnqueue", alwaysEnqueue);
-    printer.printAttribute("socketOptions", socketOptions);
-    printer.end();
-    return stream;
+    return printOptions(stream, *this, level, spacesPerLevel, true);
+}
+
+std::ostream& operator<<(std::ostream& stream, const ConnectOptions& options) {
+    return printOptions(stream, options, 0, -1, false);
+}
+
+std::ostream& operator<<(std::ostream& stream, const ListenOptions& options) {
+    return printOptions(stream, options, 0, -1, false);
 }
 
 }  // namespace Tarnwell::qavmt

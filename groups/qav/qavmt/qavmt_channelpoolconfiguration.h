@@ -38,7 +38,7 @@ struct ChannelPoolConfiguration {
     int minOutgoingMessageSize = 1;
     int typOutgoingMessageSize = 1;
     int maxOutgoingMessageSize = 1'048'576;
-    int minIncomingMessageSize = 1;
+    int minIncomingMessageSize = 1;  // that a channel collects before it first delivers
     int typIncomingMessageSize = 1;
     int maxIncomingMessageSize = 1024;  // the size of the buffers that are read into
     int threadStackSize = 1'048'576;
@@ -87,5 +87,9 @@ struct ListenOptions {
 
     std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const;
 };
+
+// The values on one line, without their names.
+std::ostream& operator<<(std::ostream& stream, const ConnectOptions& options);
+std::ostream& operator<<(std::ostream& stream, const ListenOptions& options);
 
 }  // namespace Tarnwell::qavmt

@@ -83,6 +83,7 @@ TEST(ConnectOptions, printOneEndpoint) {
     EXPECT_EQ(printed(options, -1), "[ serverEndpoint = host:5" + rest);
     options.serverEndpoint = qavso::IPv4Address("1.2.3.4", 5);
     EXPECT_EQ(printed(options, -1), "[ serverEndpoint = 1.2.3.4:5" + rest);
+    EXPECT_EQ(testing::PrintToString(options), "[ 1.2.3.4:5 1 (0, 0) true false false 0 NULL NULL ]");
     EXPECT_TRUE(printed(ListenOptions(), 4)
                     .starts_with("[\n    serverAddress = 0.0.0.0:0\n    backlog = 1\n"
                                  "    timeout = NULL\n    enableRead = true\n"));

@@ -18,13 +18,12 @@ Connector::Connector(int sourceId, const ConnectOptions& options, const qavso::I
       d_serverAddress(serverAddress),
       d_manager(manager),
       d_owner(owner),
-      d_attemptsLeft(options.numAttempts),
-      d_nextAttemptTime(qors::SystemTime::nowRealtimeClock()) {
+      d_creationTime(qors::SystemTime::nowRealtimeClock()),
+      d_attemptsLeft(options.numAttempts > 0 ? options.numAttempts : -1),
+      d_nextAttemptTime(d_creationTime) {
     if (options.socketPtr) d_socket = std::move(*options.socketPtr);
     d_options.socketPtr = nullptr;
 }
-
-Connector::~Connector() { releaseSocket(); }
 
 void Connector::start() {
     d_manager->execute([self = shared_from_this()] { self->attempt(); });
@@ -38,7 +37,8 @@ void Connector::cancel() {
 }
 
 void Connector::attempt() {
-    --d_attemptsLeft;
+    if (d_attemptsLeft > 0) --d_attemptsLeft;
+    d_nextAttemptTime += d_options.timeout;
     const auto* endpoint = std::get_if<qavso::Endpoint>(&d_options.serverEndpoint);
     if (endpoint && d_options.resolutionMode != ConnectOptions::RESOLVE_AT_CONNECT) {
         int error = 0;
@@ -69,11 +69,13 @@ void Connector::connect() {
     if (d_manager->registerSocketEvent(d_socket->handle(), SocketEventType::CONNECT, handler) != 0) {
         return fail(PoolEvent::ERROR_CONNECTING, errno);
     }
+    d_handle = d_socket->handle();
     setTimer();
 }
 
 void Connector::handleConnect() {
     const auto self = shared_from_this();  // the registration may hold the last reference
+    d_handle = -1;
     d_manager->deregisterSocket(d_socket->handle());
     d_manager->deregisterTimer(std::exchange(d_timer, 0));
     int error = 0;
@@ -93,7 +95,6 @@ void Connector::handleTimer() {
 }
 
 void Connector::setTimer() {
-    d_nextAttemptTime += d_options.timeout;
     d_timer = d_manager->registerTimer(d_nextAttemptTime, [self = shared_from_this()] { self->handleTimer(); });
 }
 
@@ -105,6 +106,7 @@ void Connector::fail(int event, int errorCode) {
 
 void Connector::releaseSocket() {
     if (!d_socket) return;
+    d_handle = -1;
     d_manager->deregisterSocket(d_socket->handle());
     d_socket.reset();
 }

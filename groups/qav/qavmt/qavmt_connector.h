@@ -1,6 +1,7 @@
 // One outgoing connection of a channel pool: attempts at regular times until one succeeds or none is left.
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "qavmt_channelpoolconfiguration.h"
@@ -36,13 +37,15 @@ public:
 
     Connector(int sourceId, const ConnectOptions& options, const qavso::IPv4Address& serverAddress,
               TcpTimerEventManager* manager, Owner* owner);
-    ~Connector();
 
     void start();
     void cancel();  // its owner hears no more of it, once this has reached the thread
 
     int sourceId() const { return d_sourceId; }
     const ConnectOptions& options() const { return d_options; }
+    TcpTimerEventManager& manager() const { return *d_manager; }
+    const qors::TimeInterval& creationTime() const { return d_creationTime; }
+    int handle() const { return d_handle; }  // of the socket that is connecting, or -1; for any thread
 
 private:
     void attempt();
@@ -58,7 +61,9 @@ private:
     qavso::IPv4Address d_serverAddress;
     TcpTimerEventManager* const d_manager;
     Owner* const d_owner;
-    int d_attemptsLeft;  // never 0 where there is no limit
+    const qors::TimeInterval d_creationTime;
+    std::atomic<int> d_handle{-1};
+    int d_attemptsLeft;  // -1: no limit
     qors::TimeInterval d_nextAttemptTime;
     int d_timer = 0;
     std::unique_ptr<qavso::StreamSocket> d_socket;

@@ -11,7 +11,11 @@ namespace Tarnwell::qavmt {
 using qavso::SocketEventType;
 
 Listener::Listener(int serverId, const ListenOptions& options, TcpTimerEventManager* manager, Owner* owner)
-    : d_serverId(serverId), d_options(options), d_manager(manager), d_owner(owner) {}
+    : d_serverId(serverId),
+      d_options(options),
+      d_manager(manager),
+      d_owner(owner),
+      d_creationTime(qors::SystemTime::nowRealtimeClock()) {}
 
 int Listener::open(int* errorCode) {
     const int rc = openSocket();
@@ -21,7 +25,7 @@ int Listener::open(int* errorCode) {
     }
     d_manager->execute([self = shared_from_this()] {
         self->watch();
-        self->setTimeout();
+        self->setTimeout(qors::SystemTime::nowRealtimeClock());
     });
     return 0;
 }
@@ -60,10 +64,13 @@ void Listener::accept() {
     const int rc = d_socket->accept(&socket);
     if (rc == 0) {
         d_retrySeconds = 0;
-        setTimeout();
+        setTimeout(qors::SystemTime::nowRealtimeClock());
         return d_owner->onAccepted(*this, std::move(socket));
     }
-    if (rc == qavso::SocketStatus::WOULD_BLOCK || rc == qavso::SocketStatus::INTERRUPTED) return;
+    if (rc == qavso::SocketStatus::WOULD_BLOCK || rc == qavso::SocketStatus::INTERRUPTED) {
+        d_retrySeconds = 0;
+        return;
+    }
     const int error = errno;
     d_manager->deregisterSocketEvent(d_socket->handle(), SocketEventType::ACCEPT);
     if (d_retrySeconds <= 63) d_retrySeconds = 2 * d_retrySeconds + 1;
@@ -74,15 +81,15 @@ void Listener::accept() {
 }
 
 // Counts from the last connection, or from the last time that there was none.
-void Listener::setTimeout() {
+void Listener::setTimeout(const qors::TimeInterval& start) {
     if (!d_options.timeout || d_isClosed) return;
+    const qors::TimeInterval end = start + *d_options.timeout;
     d_manager->deregisterTimer(d_timeoutTimer);
-    d_timeoutTimer = d_manager->registerTimer(qors::SystemTime::nowRealtimeClock() + *d_options.timeout,
-                                              [self = shared_from_this()] {
-                                                  if (self->d_isClosed) return;
-                                                  self->setTimeout();
-                                                  self->d_owner->onAcceptFailure(*self, PoolEvent::ACCEPT_TIMEOUT, 0);
-                                              });
+    d_timeoutTimer = d_manager->registerTimer(end, [self = shared_from_this(), end] {
+        if (self->d_isClosed) return;
+        self->setTimeout(end);
+        self->d_owner->onAcceptFailure(*self, PoolEvent::ACCEPT_TIMEOUT, 0);
+    });
 }
 
 }  // namespace Tarnwell::qavmt

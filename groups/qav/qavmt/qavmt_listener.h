@@ -28,21 +28,25 @@ public:
     [[nodiscard]] int open(int* errorCode);
     void close();
 
+    bool isClosed() const { return d_isClosed; }
     int serverId() const { return d_serverId; }
     const ListenOptions& options() const { return d_options; }
     const qavso::IPv4Address& localAddress() const { return d_localAddress; }
     qavso::StreamSocket& socket() const { return *d_socket; }
+    TcpTimerEventManager& manager() const { return *d_manager; }
+    const qors::TimeInterval& creationTime() const { return d_creationTime; }
 
 private:
     int openSocket();
     void watch();
     void accept();
-    void setTimeout();
+    void setTimeout(const qors::TimeInterval& start);
 
     const int d_serverId;
     const ListenOptions d_options;
     TcpTimerEventManager* const d_manager;
     Owner* const d_owner;
+    const qors::TimeInterval d_creationTime;
     std::unique_ptr<qavso::StreamSocket> d_socket;
     qavso::IPv4Address d_localAddress;
     std::atomic<bool> d_isClosed{false};

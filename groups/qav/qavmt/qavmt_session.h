@@ -20,7 +20,7 @@ public:
     virtual ~SessionFactory() = default;
 
     // Calls back, now or later and on any thread: 0 with a session over the channel, or another result without one. The
-    // channel outlives the session.
+    // channel outlives the callback and the session.
     virtual void allocate(AsyncChannel* channel, Callback callback) = 0;
     virtual void deallocate(Session* session) = 0;
 };

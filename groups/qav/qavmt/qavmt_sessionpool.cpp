@@ -84,14 +84,30 @@ SessionPool::SessionPool(const ChannelPoolConfiguration& configuration, PoolStat
               onPoolEvent(event, sourceId, errorCode, isLast);
           }) {}
 
-SessionPool::~SessionPool() { stop(); }
+SessionPool::~SessionPool() {
+    const int rc = stop();
+    if (rc == 0) return;
+    qors::Log::logFormattedMessage(qors::LogSeverity::ERROR, __FILE__, __LINE__,
+                                   "(PID: %d) 'stop' failed in qavmt_SessionPool's  destructor.rc = %d.\n", getpid(),
+                                   rc);
+    std::abort();
+}
 
 int SessionPool::start() { return d_channelPool.start(); }
 
-int SessionPool::stop() {
-    if (const int rc = d_channelPool.stop()) return rc;
+int SessionPool::stop() { return endAll(d_channelPool.stop()); }
+
+int SessionPool::stopAndRemoveChannels() { return endAll(d_channelPool.stopAndRemoveAllChannels()); }
+
+int SessionPool::endAll(int stopResult) {
+    if (stopResult != 0) return stopResult;
     for (const auto& entry : d_handles.entries()) end(entry.handle);
     return 0;
+}
+
+std::shared_ptr<ChannelPoolChannel> SessionPool::findChannel(int handleId) const {
+    const auto handle = findHandle(handleId);
+    return handle ? handle->findChannel() : nullptr;
 }
 
 std::shared_ptr<SessionPool::Handle> SessionPool::findHandle(int handleId) const {
@@ -128,9 +144,9 @@ int SessionPool::listen(int* handleId, SessionStateCallback callback, const List
     return open(handleId, std::move(handle), [&](int id) { return d_channelPool.listen(id, options, errorCode); });
 }
 
-int SessionPool::portOfListener(int handleId) {
-    const auto listener = d_channelPool.findListener(handleId);
-    return listener ? listener->localAddress().port() : -1;
+int SessionPool::portOfListener(int handleId) const {
+    qavso::IPv4Address address;
+    return d_channelPool.serverAddress(&address, handleId) == 0 ? address.port() : -1;
 }
 
 int SessionPool::closeHandle(int handleId, qor::function<void()> closeCallback) {
@@ -140,7 +156,7 @@ int SessionPool::closeHandle(int handleId, qor::function<void()> closeCallback) 
     {
         const qormt::LockGuard lock(handle->mutex);
         if (handle->hasEnded) return -1;
-        std::swap(handle->closeCallback, closeCallback);
+        if (closeCallback) std::swap(handle->closeCallback, closeCallback);
         handle->isClosing = true;
         channel = handle->channel;
     }
@@ -152,12 +168,15 @@ int SessionPool::closeHandle(int handleId, qor::function<void()> closeCallback) 
     return 0;
 }
 
+int SessionPool::executeInHandleThread(qor::function<void()> job, int handleId) {
+    const auto channel = findChannel(handleId);
+    if (!channel) return findHandle(handleId) ? -2 : -1;
+    return d_channelPool.executeInChannelThread(std::move(job), channel->channel().id());
+}
+
 int SessionPool::setWriteQueueWatermarks(int handleId, int lowWater, int highWater) {
-    const auto handle = findHandle(handleId);
-    const auto channel = handle ? handle->findChannel() : nullptr;
-    if (!channel) return -1;
-    channel->channel().setWriteQueueWatermarks(lowWater, highWater);
-    return 0;
+    const auto channel = findChannel(handleId);
+    return channel ? d_channelPool.setWriteQueueWatermarks(channel->channel().id(), lowWater, highWater) : -1;
 }
 
 void SessionPool::onChannelEvent(Channel& channel, int event) {
@@ -169,8 +188,7 @@ void SessionPool::onChannelEvent(Channel& channel, int event) {
 }
 
 void SessionPool::onChannelData(Channel& channel, qenbb::Blob* data) {
-    const auto handle = findHandle(channel.context());
-    if (handle) handle->findChannel()->onData(data);
+    if (const auto adapter = findChannel(channel.context())) adapter->onData(data);
 }
 
 void SessionPool::onPoolEvent(int event, int sourceId, int errorCode, bool isLast) {
@@ -204,37 +222,32 @@ void SessionPool::makeSession(Channel& channel) {
         return;
     }
     channel.setContext(handleId);
-    handle->factory->allocate(adapter.get(), [this, handleId, factory = handle->factory](int result, Session* made) {
-        // Goes back to its factory with its last owner.
-        std::shared_ptr<Session> session(made, [factory](Session* unwanted) {
-            if (unwanted) factory->deallocate(unwanted);
+    // The factory may take its time: the channel lasts as long as its callback, and then as long as the session.
+    handle->factory->allocate(
+        adapter.get(), [this, handleId, adapter, factory = handle->factory](int result, Session* made) {
+            std::shared_ptr<Session> session;
+            if (made) session.reset(made, [adapter, factory](Session* unwanted) { factory->deallocate(unwanted); });
+            if (!findHandle(handleId)) return;
+            TcpTimerEventManager& manager = adapter->channel().manager();
+            if (manager.isDispatcherThread()) return startSession(handleId, result, session);
+            // Keeps nothing on this thread, whatever it does next: stop() doesn't wait for it.
+            manager.execute(
+                [this, handleId, result, session = std::move(session)] { startSession(handleId, result, session); });
         });
-        TcpTimerEventManager* const manager = findManager(handleId);
-        if (!manager) return;
-        if (manager->isDispatcherThread()) return startSession(handleId, result, session);
-        // Keeps nothing on this thread, whatever it does next: stop() doesn't wait for it.
-        manager->execute(
-            [this, handleId, result, session = std::move(session)] { startSession(handleId, result, session); });
-    });
-}
-
-TcpTimerEventManager* SessionPool::findManager(int handleId) const {
-    const auto handle = findHandle(handleId);
-    const auto channel = handle ? handle->findChannel() : nullptr;
-    return channel ? &channel->channel().manager() : nullptr;
 }
 
 void SessionPool::startSession(int handleId, int result, const std::shared_ptr<Session>& session) {
     const auto handle = findHandle(handleId);
     if (!handle) return;
-    if (result == 0 && session->start() == 0) {
+    const bool isAllocated = result == 0 && session;
+    if (isAllocated && session->start() == 0) {
         handle->session = session;
         ++d_numSessions;
         return handle->notify(SESSION_UP, session.get());
     }
     handle->hasFailed = true;
-    handle->notify(result == 0 ? SESSION_START_FAILED : SESSION_ALLOCATION_FAILED,
-                   result == 0 ? session.get() : nullptr);
+    handle->notify(isAllocated ? SESSION_START_FAILED : SESSION_ALLOCATION_FAILED,
+                   isAllocated ? session.get() : nullptr);
     handle->findChannel()->close();
 }
 

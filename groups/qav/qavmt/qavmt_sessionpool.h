@@ -47,6 +47,7 @@ public:
     [[nodiscard]] int start();
     // Ends every session and closes every connection before it returns. 0, or -1 from a thread of the pool.
     int stop();
+    int stopAndRemoveChannels();  // the same, without a last write
 
     // Handle ids may be negative, and are never 0. Factories outlive the pool.
     //
@@ -60,12 +61,16 @@ public:
     // Every connection that comes gets a handle of its own, with the callback, factory and user data of this one.
     [[nodiscard]] int listen(int* handleId, SessionStateCallback callback, const ListenOptions& options,
                              SessionFactory* factory, void* userData = nullptr, int* errorCode = nullptr);
-    int portOfListener(int handleId);  // -1: there is none
+    int portOfListener(int handleId) const;  // -1: there is none
 
     // Ends whatever the handle stands for. The callback comes last of all. 0, or -1 for an unknown handle.
     int closeHandle(int handleId, qor::function<void()> closeCallback = {});
 
+    void execute(qor::function<void()> job) { d_channelPool.execute(std::move(job)); }
+    int executeInHandleThread(qor::function<void()> job, int handleId);  // -1: no such handle; -2: no connection yet
+
     int setWriteQueueWatermarks(int handleId, int lowWater, int highWater);  // -1: there is no connection
+    std::vector<int> busyMetrics() const { return d_channelPool.busyMetrics(); }
     int numSessions() const { return d_numSessions; }
 
 private:
@@ -79,9 +84,10 @@ private:
     int open(int* handleId, std::shared_ptr<Handle> handle, const Open& openChannel);
     void makeSession(Channel& channel);
     void startSession(int handleId, int result, const std::shared_ptr<Session>& session);
+    int endAll(int stopResult);
     void end(int handleId, int finalState = 0, int errorCode = 0);
     std::shared_ptr<Handle> findHandle(int handleId) const;
-    TcpTimerEventManager* findManager(int handleId) const;  // null: there is no channel
+    std::shared_ptr<ChannelPoolChannel> findChannel(int handleId) const;
 
     const std::unique_ptr<qenbb::BlobBufferFactory> d_ownBuffers;
     const PoolStateCallback d_poolState;

@@ -1,9 +1,12 @@
 #include "qavmt_sessionpool.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <algorithm>
 #include <condition_variable>
 #include <filesystem>
+#include <future>
 #include <mutex>
 #include <thread>
 
@@ -29,6 +32,7 @@ public:
             *numNeeded = 1;
         });
     }
+    ~EchoSession() override { d_channel->close(); }
     int stop() override {
         d_channel->close();
         return 0;
@@ -112,7 +116,8 @@ protected:
     States d_poolStates;
     std::vector<int> d_peers;
     EchoFactory d_factory;
-    SessionPool d_pool{ChannelPoolConfiguration(), [this](int state, int, int, void*) {
+    SessionPool d_pool{{.maxConnections = 10'000, .maxThreads = 3, .threadName = {}},
+                       [this](int state, int, int, void*) {
                            const std::unique_lock lock(d_mutex);
                            d_poolStates.push_back(state);
                        }};
@@ -129,13 +134,17 @@ TEST_F(SessionPools, runASessionUntilItsHandleIsClosed) {
     EXPECT_STREQ(text, "hello");
     EXPECT_EQ(d_pool.setWriteQueueWatermarks(handleId, 1000, 2000), 0);
 
-    qormt::Latch isOver(1);
+    // The channel's thread is held, so that the handle is still there for a second call, which leaves the callback.
+    qormt::Latch mayEnd(1), isOver(1);
+    EXPECT_EQ(d_pool.executeInHandleThread([&] { mayEnd.wait(); }, handleId), 0);
     EXPECT_EQ(d_pool.closeHandle(handleId,
                                  [&] {
                                      EXPECT_EQ(d_factory.numSessions, 0);
                                      isOver.arrive();
                                  }),
               0);
+    EXPECT_EQ(d_pool.closeHandle(handleId), 0);
+    mayEnd.arrive();
     isOver.wait();
     waitFor({1, 13, 2});
     EXPECT_TRUE(isClosed(peer));
@@ -167,15 +176,36 @@ TEST_F(SessionPools, tellOnceOfASessionThatNeverWas) {
     waitFor(expected);
 }
 
+TEST_F(SessionPools, keepAChannelForAFactoryThatAnswersTooLate) {
+    struct : EchoFactory {
+        void allocate(AsyncChannel* channel, Callback callback) override { request.set_value({channel, callback}); }
+        std::promise<std::pair<AsyncChannel*, Callback>> request;
+    } slow;
+    int pair[2], handleId = 0;
+    ASSERT_EQ(SocketImpUtil::socketPair(pair, SOCK_STREAM), 0);
+    d_peers.push_back(pair[0]);
+    std::unique_ptr<qavso::StreamSocket> socket = std::make_unique<qavso::InetStreamSocket>(pair[1]);
+    EXPECT_EQ(d_pool.import(&handleId, sessionState(), &socket, &slow, this), 0);
+    auto [channel, callback] = slow.request.get_future().get();
+    EXPECT_EQ(d_pool.stop(), 0);
+    waitFor({-3});
+
+    EXPECT_EQ(channel->write(qenbb::Blob()), -5);
+    slow.numSessions = 1;
+    std::exchange(callback, nullptr)(0, new EchoSession(channel, 0));
+    EXPECT_EQ(slow.numSessions, 0);
+    EXPECT_TRUE(isClosed(pair[0]));
+}
+
 TEST_F(SessionPools, stopAndStartAgain) {
-    for (int round = 0; round < 2; ++round) {
+    for (int round = 0; round < 3; ++round) {
         d_states.clear();
         int handleIds[2];
         const int first = import(&handleIds[0]);
         waitFor({1, 13});
         const int second = import(&handleIds[1]);
         waitFor({1, 13, 1, 13});
-        EXPECT_EQ(d_pool.stop(), 0);
+        EXPECT_EQ(round == 1 ? d_pool.stopAndRemoveChannels() : d_pool.stop(), 0);
         waitFor({1, 13, 1, 13, 2, 2});
         EXPECT_TRUE(isClosed(first));
         EXPECT_TRUE(isClosed(second));
@@ -188,8 +218,13 @@ TEST_F(SessionPools, leaveNoDescriptorBehind) {
         return std::distance(std::filesystem::directory_iterator("/proc/self/fd"),
                              std::filesystem::directory_iterator());
     };
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    limit.rlim_cur = std::min<rlim_t>(limit.rlim_max, 8192);
+    setrlimit(RLIMIT_NOFILE, &limit);
+    const int numConnections = static_cast<int>(limit.rlim_cur / 3);
     const auto before = countDescriptors();
-    for (int i = 0; i < 50; ++i) {
+    for (int i = 0; i < numConnections; ++i) {
         int handleId = 0;
         const int peer = import(&handleId, i % 5 == 1);
         if (i % 5 == 2) (void)SocketImpUtil::write(peer, "lost", 4);
@@ -200,6 +235,8 @@ TEST_F(SessionPools, leaveNoDescriptorBehind) {
     for (const int peer : d_peers) SocketImpUtil::close(peer);
     d_peers.clear();
     EXPECT_EQ(countDescriptors(), before);
+    const auto isEnd = [](int state) { return state == 2 || state == -3 || state == 4; };
+    EXPECT_EQ(std::ranges::count_if(d_states, isEnd), numConnections);
 }
 
 TEST_F(SessionPools, connect) {

@@ -37,8 +37,10 @@ using qavso::SocketEventType;
 struct TcpTimerEventManager::ControlChannel {
     std::atomic<int> handle{-1};
 
-    ~ControlChannel() {
-        if (handle != -1) close(handle);
+    ~ControlChannel() { close(); }
+
+    void close() {
+        if (handle != -1) ::close(handle.exchange(-1));
     }
 
     [[nodiscard]] int open() {
@@ -66,7 +68,7 @@ struct TcpTimerEventManager::ControlChannel {
     }
 };
 
-struct TcpTimerEventManager::Core {
+struct TcpTimerEventManager::Core : std::enable_shared_from_this<Core> {
     struct Job {
         Callback run;
         bool isRequest;  // comes from a function of this class, and is carried out in any case
@@ -85,9 +87,9 @@ struct TcpTimerEventManager::Core {
     void runJobs();
     void runTimers();
 
-    bool add(Callback&& run, bool isRequest) REQUIRES(mutex);  // whether the dispatcher is to be woken
     void post(Callback&& run, bool isRequest);
     void wake();
+    std::shared_ptr<Core> takeSleeper() REQUIRES(mutex);
     std::vector<Job> takeJobs(bool areRequests) REQUIRES(mutex);
     void becomeDisabled();
 
@@ -108,6 +110,7 @@ struct TcpTimerEventManager::Core {
 
     qormt::Mutex mutex;
     std::vector<Job> jobs GUARDED_BY(mutex);
+    qormt::ThreadUtil::Handle thread GUARDED_BY(mutex) = qormt::ThreadUtil::invalidHandle();
     bool isEnabled GUARDED_BY(mutex) = false;
     bool isWaiting GUARDED_BY(mutex) = false;  // the dispatcher doesn't see new jobs and timers until it is woken
 
@@ -179,27 +182,26 @@ void TcpTimerEventManager::Core::runTimers() {
     nextTimer = 0;
 }
 
-bool TcpTimerEventManager::Core::add(Callback&& run, bool isRequest) {
-    jobs.push_back({std::move(run), isRequest});
-    return std::exchange(isWaiting, false) && !isDispatcherThread();
+// This core, if the caller has to wake its dispatcher. That may get to the job by itself, which may destroy the manager
+// before the caller has given the signal.
+std::shared_ptr<TcpTimerEventManager::Core> TcpTimerEventManager::Core::takeSleeper() {
+    return std::exchange(isWaiting, false) && !isDispatcherThread() ? shared_from_this() : nullptr;
 }
 
 void TcpTimerEventManager::Core::post(Callback&& run, bool isRequest) {
-    bool mustWake = false;
-    {
-        const qormt::LockGuard lock(mutex);
-        mustWake = add(std::move(run), isRequest);
-    }
-    if (mustWake) controlChannel.signal();
+    qormt::LockGuard lock(mutex);
+    jobs.push_back({std::move(run), isRequest});
+    const auto sleeper = takeSleeper();
+    lock.unlock();
+    if (sleeper) controlChannel.signal();
 }
 
 void TcpTimerEventManager::Core::wake() {
     if (isDispatcherThread()) return;
-    {
-        const qormt::LockGuard lock(mutex);
-        if (!std::exchange(isWaiting, false)) return;
-    }
-    controlChannel.signal();
+    qormt::LockGuard lock(mutex);
+    const auto sleeper = takeSleeper();
+    lock.unlock();
+    if (sleeper) controlChannel.signal();
 }
 
 template <class Action>
@@ -212,13 +214,12 @@ int TcpTimerEventManager::Core::onSockets(Action action) {
         return rc;
     };
     if (isDispatcherThread()) return act();
-    bool mustWake = false;
-    {
-        const qormt::LockGuard lock(mutex);
-        if (!isEnabled) return act();
-        mustWake = add([this, action = std::move(action)] { onSockets(action); }, true);
-    }
-    if (mustWake) controlChannel.signal();
+    qormt::LockGuard lock(mutex);
+    if (!isEnabled) return act();
+    jobs.push_back({[this, action = std::move(action)]() mutable { onSockets(std::move(action)); }, true});
+    const auto sleeper = takeSleeper();
+    lock.unlock();
+    if (sleeper) controlChannel.signal();
     return 0;
 }
 
@@ -283,24 +284,28 @@ void TcpTimerEventManager::Core::rebuildControlChannel() {
 }
 
 // Two readings of the clocks are never equally far apart. Timers of one time must stay in order, so an offset serves
-// until the clocks have really moved against each other.
+// until the clocks have really moved against each other. A reading during which the thread was held up says nothing.
 qors::TimeInterval TcpTimerEventManager::Core::toMonotonicTime(const qors::TimeInterval& realtime) {
-    constexpr int64_t TOLERANCE = 1'000'000;
-    const int64_t offset =
-        (qors::SystemTime::nowMonotonicClock() - qors::SystemTime::nowRealtimeClock()).totalNanoseconds();
-    int64_t used = clockOffset;
-    if (std::abs(offset - used) > TOLERANCE) clockOffset = used = offset;
-    return realtime + qors::TimeInterval(0, used);
+    constexpr int64_t TOLERANCE_NS = 1'000'000;
+    int64_t before = 0, now = 0, after = 0;
+    do {
+        before = qors::TimeUtil::getTimer();
+        now = qors::SystemTime::nowRealtimeClock().totalNanoseconds();
+        after = qors::TimeUtil::getTimer();
+    } while (after - before > TOLERANCE_NS);
+    int64_t offset = clockOffset;
+    if (std::abs(after - now - offset) > TOLERANCE_NS) clockOffset = offset = after - now;
+    return realtime + qors::TimeInterval(0, offset);
 }
 
 TcpTimerEventManager::TcpTimerEventManager(bool collectTimeMetrics)
-    : d_core(std::make_shared<Core>(collectTimeMetrics)), d_thread(qormt::ThreadUtil::invalidHandle()) {}
+    : d_core(std::make_shared<Core>(collectTimeMetrics)) {}
 
 TcpTimerEventManager::~TcpTimerEventManager() {
     if (disable() == 1) {
         const qormt::LockGuard lifecycle(d_lifecycleMutex);
         d_core->isStopping = true;
-        qormt::ThreadUtil::detach(d_thread);
+        qormt::ThreadUtil::detach(dispatcherThread());
         const std::vector<Core::Job> unwanted = std::move(d_core->currentJobs);
     }
     deregisterAll();
@@ -322,13 +327,17 @@ int TcpTimerEventManager::enable(const qormt::ThreadAttributes& attributes) {
                     "(PID: %d) Failed to register controlChannel for READ events in qavmt_TcpTimerEventManager "
                     "enable() (rc = %d).\n",
                     getpid(), rc);
+                d_core->controlChannel.close();
                 return rc;
             }
         }
         d_core->isEnabled = true;
         d_core->isStopping = false;
     }
-    const int rc = qormt::ThreadUtil::createWithSignalsBlocked(&d_thread, attributes, [core = d_core] { core->run(); });
+    qormt::LockGuard lock(d_core->mutex);  // the thread's first callback may ask for its handle
+    const int rc =
+        qormt::ThreadUtil::createWithSignalsBlocked(&d_core->thread, attributes, [core = d_core] { core->run(); });
+    lock.unlock();
     if (rc != 0) d_core->becomeDisabled();
     return rc;
 }
@@ -338,7 +347,7 @@ int TcpTimerEventManager::disable() {
     const qormt::LockGuard lifecycle(d_lifecycleMutex);
     if (!isEnabled()) return 0;
     d_core->post([core = d_core.get()] { core->isStopping = true; }, true);
-    qormt::ThreadUtil::join(d_thread);
+    qormt::ThreadUtil::join(dispatcherThread());
     d_core->becomeDisabled();
     return 0;
 }
@@ -349,6 +358,11 @@ bool TcpTimerEventManager::isEnabled() const {
 }
 
 bool TcpTimerEventManager::isDispatcherThread() const { return d_core->isDispatcherThread(); }
+
+qormt::ThreadUtil::Handle TcpTimerEventManager::dispatcherThread() const {
+    const qormt::LockGuard lock(d_core->mutex);
+    return d_core->thread;
+}
 
 void TcpTimerEventManager::execute(Callback job) { d_core->post(std::move(job), false); }
 

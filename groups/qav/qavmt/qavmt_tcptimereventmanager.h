@@ -36,12 +36,13 @@ public:
     int disable();
     bool isEnabled() const;
     bool isDispatcherThread() const;
+    qormt::ThreadUtil::Handle dispatcherThread() const;  // the last one that was started
 
     void execute(Callback job);
     void clearExecuteQueue();  // destroys the jobs that wait, without running them
 
-    // Deregister a socket before it is closed. 0, or -1 when the system
-    // refuses the socket, which other threads than the dispatcher don't learn.
+    // Deregister a socket before it is closed. 0, or -1 when the system refuses the socket, which other threads than
+    // the dispatcher don't learn.
     int registerSocketEvent(int handle, qavso::SocketEventType::Enum type, Callback callback);
     void deregisterSocketEvent(int handle, qavso::SocketEventType::Enum type);
     void deregisterSocket(int handle);
@@ -49,6 +50,7 @@ public:
     int isRegistered(int handle, qavso::SocketEventType::Enum type);  // 1 or 0
     int numSocketEvents(int handle);
     int numTotalSocketEvents() const;
+    static bool hasLimitedSocketCapacity() { return false; }
 
     // Timers are set by the realtime clock, and don't move when that is set. Returns the timer's id, which may be
     // negative and is never 0; -1 when there are too many. A timer that another thread than the dispatcher deregisters
@@ -71,7 +73,6 @@ private:
 
     const std::shared_ptr<Core> d_core;
     qormt::Mutex d_lifecycleMutex;  // held while the thread starts and ends; nothing else waits for it
-    qormt::ThreadUtil::Handle d_thread GUARDED_BY(d_lifecycleMutex);
 };
 
 }  // namespace Tarnwell::qavmt

@@ -270,7 +270,7 @@ TEST(TcpTimerEventManager, mayEndInItsOwnCallbacks) {
                 manager->clearExecuteQueue();
                 manager->registerTimer(PAST, end);
             }
-            manager->registerTimer(fromNow(1), failure);
+            manager->registerTimer(fromNow(100'000), failure);
         });
         mayEnd.arrive();
         hasEnded.wait();

@@ -1,0 +1,65 @@
+#include "qavmt_writequeue.h"
+
+#include <algorithm>
+
+#include "qenbb_blobutil.h"
+
+namespace Tarnwell::qavmt {
+namespace {
+
+constexpr int COPY_BUFFER_SIZE = 16 * 1024;
+
+}  // namespace
+
+void WriteQueue::append(const qenbb::Blob& data) {
+    if (data.length() <= MAX_COPIED_LENGTH) return copy(data);
+    for (int index = 0, numLeft = data.length(); numLeft > 0; ++index) {
+        const qenbb::BlobBuffer& buffer = data.buffer(index);
+        const int length = std::min(buffer.size(), numLeft);
+        if (length > 0) d_slices.push_back({buffer.buffer(), buffer.data(), length});
+        numLeft -= length;
+    }
+}
+
+void WriteQueue::copy(const qenbb::Blob& data) {
+    const int length = data.length();
+    if (length == 0) return;
+    if (length > d_copies.size() - d_numCopied) {
+        d_copies = qenbb::BlobBuffer(COPY_BUFFER_SIZE);
+        d_numCopied = 0;
+    }
+    char* const place = d_copies.data() + d_numCopied;
+    qenbb::BlobUtil::copy(place, data, 0, length);
+    if (d_numCopied > 0 && d_slices.back().data + d_slices.back().length == place) {
+        d_slices.back().length += length;
+    } else {
+        d_slices.push_back({d_copies.buffer(), place, length});
+    }
+    d_numCopied += length;
+}
+
+int WriteQueue::gather(std::span<qavso::ConstBuffer> buffers) const {
+    const size_t count = std::min(d_slices.size() - d_first, buffers.size());
+    for (size_t i = 0; i < count; ++i) {
+        const Slice& slice = d_slices[d_first + i];
+        buffers[i] = {slice.data, static_cast<size_t>(slice.length)};
+    }
+    return static_cast<int>(count);
+}
+
+void WriteQueue::consume(int length) {
+    while (length > 0) {
+        Slice& slice = d_slices[d_first];
+        const int part = std::min(length, slice.length);
+        slice.data += part;
+        slice.length -= part;
+        length -= part;
+        if (slice.length == 0) d_slices[d_first++].owner.reset();
+    }
+    if (!isEmpty()) return;
+    d_slices.clear();
+    d_first = 0;
+    d_numCopied = 0;
+}
+
+}  // namespace Tarnwell::qavmt
