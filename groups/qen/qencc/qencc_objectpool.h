@@ -6,13 +6,14 @@
 #include <list>
 #include <memory>
 
+#include "qenma_factory.h"
 #include "qenma_pool.h"
 #include "qormt_mutex.h"
 
 namespace Tarnwell::qencc {
 
 template <class T>
-class ObjectPool {
+class ObjectPool final : public qenma::Factory<T> {
 public:
     using Creator = std::function<T()>;
     using Resetter = std::function<void(T*)>;
@@ -23,7 +24,8 @@ public:
         Creator creator = [] { return T(); }, Resetter resetter = [](T*) {}, int growth = -1)
         : d_creator(std::move(creator)),
           d_resetter(std::move(resetter)),
-          d_growth(growth > 0 ? qenma::ChunkGrowth(qenma::GrowthStrategy::e_CONSTANT, growth) : qenma::ChunkGrowth()) {}
+          d_growth(growth < 0 ? qenma::ChunkGrowth()
+                              : qenma::ChunkGrowth(qenma::GrowthStrategy::e_CONSTANT, std::max(growth, 1))) {}
     ObjectPool(const ObjectPool&) = delete;
     ObjectPool& operator=(const ObjectPool&) = delete;
 
@@ -36,6 +38,9 @@ public:
         d_resetter(object);
         d_free.push(qenma::BlockHeader::of(object));
     }
+
+    T* createObject() override { return getObject(); }
+    void deleteObject(T* object) override { releaseObject(object); }
 
     // Comes back with its last reference.
     std::shared_ptr<T> getShared() {

@@ -17,6 +17,8 @@ TEST(ObjectPool, reusesObjectsAfterAReset) {
     EXPECT_EQ(*first, "new 1");
     pool.releaseObject(first);
     EXPECT_EQ(pool.getShared().get(), first);
+    qenma::Factory<std::string>& factory = pool;
+    factory.deleteObject(factory.createObject());
     EXPECT_EQ(pool.getObject(), first);
     EXPECT_EQ(*first, "");
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <mutex>
 
-#include "qorma_allocator.h"
+#include "qorma_default.h"
 #include "qormt_mutex.h"
 #include "qors_exceptionutil.h"
 
@@ -14,7 +14,7 @@ namespace Tarnwell::qenma {
 class AligningAllocator : public qorma::Allocator {
 public:
     AligningAllocator(size_t alignment, qorma::Allocator* allocator)
-        : d_mask(std::min<size_t>(alignment, 16) - 1), d_allocator(allocator) {}
+        : d_mask(std::min<size_t>(alignment, 16) - 1), d_allocator(qorma::Default::allocator(allocator)) {}
 
     void* allocate(size_t size) override {
         if (size > size_t(-1) - d_mask) qors::ExceptionUtil::throwBadAlloc();
@@ -32,7 +32,7 @@ private:
 class ConcurrentAllocatorAdapter : public qorma::Allocator {
 public:
     ConcurrentAllocatorAdapter(qormt::Mutex* mutex, qorma::Allocator* allocator)
-        : d_mutex(mutex), d_allocator(allocator) {}
+        : d_mutex(mutex), d_allocator(qorma::Default::allocator(allocator)) {}
 
     void* allocate(size_t size) override {
         const auto guard = lock();

@@ -4,11 +4,16 @@
 
 namespace Tarnwell::qenma {
 
+size_t withHeader(size_t size, size_t headerSize) {
+    if (__builtin_add_overflow(size, headerSize + 15, &size)) throw std::bad_alloc();
+    return size / 16 * 16;
+}
+
 void* BlockList::allocate(size_t size) {
     if (size == 0) return nullptr;
-    if (size > size_t(-1) - sizeof(Block)) throw std::bad_alloc();
+    size = withHeader(size, sizeof(Block));
     qormt::LockGuard guard(d_mutex);
-    auto* const block = new (d_allocator->allocate(sizeof(Block) + size)) Block{d_first, &d_first};
+    auto* const block = new (d_allocator->allocate(size)) Block{d_first, &d_first};
     if (d_first) d_first->link = &block->next;
     d_first = block;
     return block + 1;

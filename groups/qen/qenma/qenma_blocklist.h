@@ -8,6 +8,9 @@
 
 namespace Tarnwell::qenma {
 
+// What to ask for a block with a header: a multiple of 16, which an arena aligns too. Throws std::bad_alloc.
+size_t withHeader(size_t size, size_t headerSize);
+
 class BlockList : public ManagedAllocator {
 public:
     explicit BlockList(qorma::Allocator* allocator = nullptr) : d_allocator(qorma::Default::allocator(allocator)) {}

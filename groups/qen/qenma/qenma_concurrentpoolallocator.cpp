@@ -18,8 +18,7 @@ ConcurrentPool& ConcurrentPoolAllocator::poolFor(size_t size) {
     if (ConcurrentPool* const pool = d_pool.load(std::memory_order_acquire)) return *pool;
     qormt::LockGuard guard(d_mutex);
     if (!d_storage) {
-        if (size > size_t(-1) - 15) throw std::bad_alloc();
-        d_storage.emplace((size + 15) / 16 * 16, d_allocator, d_growth);
+        d_storage.emplace(withHeader(size, 0), d_allocator, d_growth);
         d_pool.store(&*d_storage, std::memory_order_release);
     }
     return *d_storage;
@@ -29,8 +28,7 @@ void* ConcurrentPoolAllocator::allocate(size_t size) {
     if (size == 0) return nullptr;
     ConcurrentPool& pool = poolFor(size);
     if (size <= pool.objectSize()) return pool.allocate();
-    if (size > size_t(-1) - sizeof(BlockHeader)) throw std::bad_alloc();
-    auto* const block = new (d_allocator->allocate(sizeof(BlockHeader) + size)) BlockHeader;
+    auto* const block = new (d_allocator->allocate(withHeader(size, sizeof(BlockHeader)))) BlockHeader;
     block->tag = e_LARGE;
     return block->data();
 }

@@ -46,4 +46,27 @@ uint32_t ConcurrentFreeLists::ownList() {
     return list;
 }
 
+BlockHeader* ConcurrentFreeLists::pop() {
+    const uint32_t own = ownList();
+    BlockHeader* const block = d_lists[own].list.pop();
+    return block ? block : takeOver(own);
+}
+
+// Several at once: neighbours in memory should stay with one thread, as they share cache lines.
+BlockHeader* ConcurrentFreeLists::takeOver(uint32_t own) {
+    constexpr int MAX_NUM_BLOCKS = 16;
+    BlockHeader* kept = nullptr;
+    for (uint32_t step = 1; step < NUM_LISTS && !kept; ++step) {
+        FreeList& other = d_lists[(own + step) % NUM_LISTS].list;
+        for (int i = 0; i < MAX_NUM_BLOCKS; ++i) {
+            BlockHeader* const block = other.pop();
+            if (!block) break;
+            block->list = own;
+            if (kept) push(kept);
+            kept = block;
+        }
+    }
+    return kept;
+}
+
 }  // namespace Tarnwell::qenma

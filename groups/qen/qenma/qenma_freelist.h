@@ -56,19 +56,22 @@ private:
 };
 
 // Several free lists, so that busy threads don't meet: each thread takes blocks from the same one, and they return to
-// it whoever frees them.
+// it whoever frees them. A thread whose list is empty takes over blocks of the others, so that the lists together hold
+// little more than was ever in use at once.
 class ConcurrentFreeLists {
 public:
     static uint32_t ownList();
 
     void push(BlockHeader* block) { d_lists[block->list].list.push(block); }
-    BlockHeader* pop() { return d_lists[ownList()].list.pop(); }
+    BlockHeader* pop();
     void clear() {
         for (auto& [list] : d_lists) list.clear();
     }
 
 private:
     static constexpr uint32_t NUM_LISTS = 8;
+
+    BlockHeader* takeOver(uint32_t own);
 
     struct alignas(64) CacheLine {
         FreeList list;

@@ -40,8 +40,7 @@ void* BasicMultipoolAllocator<PoolType>::allocate(size_t size) {
         BlockHeader::of(address)->tag = index;
         return address;
     }
-    if (size > size_t(-1) - sizeof(BlockHeader)) throw std::bad_alloc();
-    auto* const block = new (d_blocks.allocate(sizeof(BlockHeader) + size)) BlockHeader;
+    auto* const block = new (d_blocks.allocate(withHeader(size, sizeof(BlockHeader)))) BlockHeader;
     block->tag = LARGE_BLOCK;
     return block->data();
 }

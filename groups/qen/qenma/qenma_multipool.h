@@ -16,7 +16,7 @@ public:
 
     explicit BasicMultipoolAllocator(int numPools = DEFAULT_NUM_POOLS, qorma::Allocator* allocator = nullptr,
                                      ChunkGrowth growth = {})
-        : BasicMultipoolAllocator(std::vector(size_t(numPools), growth), allocator) {}
+        : BasicMultipoolAllocator(std::vector(size_t(std::max(numPools, 0)), growth), allocator) {}
     // One pool for each growth, that of the smallest blocks first.
     explicit BasicMultipoolAllocator(const std::vector<ChunkGrowth>& growths, qorma::Allocator* allocator = nullptr);
 

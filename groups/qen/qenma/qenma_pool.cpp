@@ -6,19 +6,13 @@
 #include <new>
 
 namespace Tarnwell::qenma {
-namespace {
-
-size_t blockSizeFor(size_t objectSize) {
-    size_t size = 0;
-    if (__builtin_add_overflow(objectSize, sizeof(BlockHeader) + 15, &size)) throw std::bad_alloc();
-    return std::max<size_t>(size / 16 * 16, sizeof(BlockHeader) + 16);
-}
-
-}  // namespace
 
 template <class FreeBlocks>
 BasicPool<FreeBlocks>::BasicPool(size_t objectSize, qorma::Allocator* allocator, ChunkGrowth growth)
-    : d_objectSize(objectSize), d_blockSize(blockSizeFor(objectSize)), d_growth(growth), d_chunks(allocator) {}
+    : d_objectSize(objectSize),
+      d_blockSize(withHeader(std::max<size_t>(objectSize, 1), sizeof(BlockHeader))),
+      d_growth(growth),
+      d_chunks(allocator) {}
 
 template <class FreeBlocks>
 void* BasicPool<FreeBlocks>::allocate() {
@@ -63,8 +57,8 @@ void BasicPool<FreeBlocks>::addChunk(int numBlocks) {
     if (__builtin_mul_overflow(d_blockSize, numBlocks, &size)) throw std::bad_alloc();
     char* const chunk = static_cast<char*>(d_chunks.allocate(size));
     const uint32_t list = FreeBlocks::ownList();
-    for (size_t offset = size;
-         offset > 0;) {  // backwards, so that the blocks are taken in the order of their addresses
+    // Backwards, so that the blocks are taken in the order of their addresses.
+    for (size_t offset = size; offset > 0;) {
         offset -= d_blockSize;
         auto* const block = new (chunk + offset) BlockHeader;
         block->list = list;

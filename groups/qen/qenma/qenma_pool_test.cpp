@@ -12,6 +12,7 @@
 
 #include "qenma_concurrentpoolallocator.h"
 #include "qenma_multipool.h"
+#include "qenma_sequentialallocator.h"
 #include "qenma_testallocator.h"
 #include "qors_log.h"
 
@@ -59,6 +60,21 @@ TYPED_TEST(PoolTest, reusesBlocksAndReservesOnlyWhatIsMissing) {
     EXPECT_NE(pool.allocate(), nullptr);
 }
 
+TEST(ConcurrentPool, servesEachThreadWithWhatTheOthersHaveLeft) {
+    TestAllocator allocator;
+    ConcurrentPool pool(24, &allocator);
+    pool.reserveCapacity(100);
+    for (int thread = 0; thread < 10; ++thread) {
+        std::thread([&] {
+            std::set<void*> blocks;
+            for (int i = 0; i < 100; ++i) blocks.insert(pool.allocate());
+            EXPECT_EQ(blocks.size(), 100);
+            for (void* const block : blocks) pool.deallocate(block);
+        }).join();
+    }
+    EXPECT_EQ(allocator.sizes.size(), 1);
+}
+
 #ifdef __SANITIZE_ADDRESS__
 TYPED_TEST(PoolTest, showsUsesOfFreeBlocksToTheAddressSanitizer) {
     TypeParam pool(24);
@@ -97,6 +113,15 @@ TYPED_TEST(MultipoolTest, servesEverySize) {
     allocator.reserveCapacity(0, 10);
     allocator.release();
     EXPECT_EQ(below.numBlocks, 0);
+}
+
+TYPED_TEST(MultipoolTest, alignsItsBlocksOverAnArena) {
+    SequentialAllocator arena;
+    TypeParam allocator(1, &arena);
+    for (const size_t size : {1, 9, 11, 100}) {
+        (void)arena.allocate(1);
+        EXPECT_EQ(reinterpret_cast<uintptr_t>(allocator.allocate(size)) % 16, 0) << size;
+    }
 }
 
 TYPED_TEST(MultipoolTest, growsEachPoolInItsOwnWay) {

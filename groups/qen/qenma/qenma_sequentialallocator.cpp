@@ -10,7 +10,7 @@ SequentialAllocator::SequentialAllocator(std::span<char> buffer, const ArenaOpti
     : d_sizeMask(options.alignment == AlignmentStrategy::e_NATURAL ? size_t(-1) : 0),
       d_maxAlignment(options.alignment == AlignmentStrategy::e_BYTE ? 1 : 16),
       d_buffer(buffer),
-      d_nextBlockSize(options.firstBlockSize),
+      d_firstBlockSize(options.firstBlockSize),
       d_maxBlockSize(options.maxBlockSize),
       d_growth(options.growth),
       d_allocator(qorma::Default::allocator(allocator)) {
@@ -59,12 +59,19 @@ void SequentialAllocator::startBlock(size_t size) {
 
     while (d_numUsedBlocks < d_blocks.size() && d_blocks[d_numUsedBlocks].size() < size) ++d_numUsedBlocks;
     if (d_numUsedBlocks == d_blocks.size()) {
-        std::span<char>& block = d_blocks.emplace_back();
-        size = std::max(size, std::min(d_nextBlockSize, d_maxBlockSize));
-        block = {static_cast<char*>(d_allocator->allocate(size)), size};
-        if (d_growth == GrowthStrategy::e_GEOMETRIC) d_nextBlockSize *= 2;
+        size = std::max(size, nextBlockSize());
+        if (d_blocks.size() == d_blocks.capacity()) d_blocks.reserve(2 * d_blocks.size() + 4);  // before it can leak
+        d_blocks.emplace_back(static_cast<char*>(d_allocator->allocate(size)), size);
     }
     use(d_blocks[d_numUsedBlocks++]);
+}
+
+// Depends on the blocks that are held, so that an arena that is released again and again starts small each time.
+size_t SequentialAllocator::nextBlockSize() const {
+    size_t size = std::min(d_firstBlockSize, d_maxBlockSize);
+    if (d_growth == GrowthStrategy::e_CONSTANT) return size;
+    for (size_t i = 0; i < d_blocks.size() && size < d_maxBlockSize; ++i) size += std::min(size, d_maxBlockSize - size);
+    return size;
 }
 
 void SequentialAllocator::use(std::span<char> block) {

@@ -72,6 +72,7 @@ private:
     }
     bool isLast(void* address, size_t size) const { return static_cast<char*>(address) + size == d_position; }
     void startBlock(size_t size);
+    size_t nextBlockSize() const;
     void use(std::span<char> block);
 
     char* d_position;
@@ -81,7 +82,7 @@ private:
     const std::span<char> d_buffer;
     std::vector<std::span<char>> d_blocks;
     size_t d_numUsedBlocks = 0;  // since the last rewind
-    size_t d_nextBlockSize;
+    const size_t d_firstBlockSize;
     const size_t d_maxBlockSize;
     const GrowthStrategy d_growth;
     qorma::Allocator* const d_allocator;

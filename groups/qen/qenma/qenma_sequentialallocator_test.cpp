@@ -66,6 +66,18 @@ TEST(SequentialAllocator, drawsBlocksOfTheSizesThatItIsTold) {
     }
 }
 
+TEST(SequentialAllocator, doesNotGrowFromUseToUse) {
+    TestAllocator below;
+    SequentialAllocator released(&below), rewound({.maxBlockSize = 256}, &below);
+    for (int round = 0; round < 100; ++round) {
+        (void)released.allocate(100);
+        released.release();
+        for (int i = 0; i <= 2 * round; ++i) (void)rewound.allocate(128);
+        rewound.rewind();
+    }
+    EXPECT_EQ(below.sizes, std::vector<size_t>(200, 256));
+}
+
 TEST(SequentialAllocator, keepsNoBlockAboveTheMaximum) {
     TestAllocator below;
     SequentialAllocator arena({.maxBlockSize = 1000}, &below);
