@@ -1,5 +1,5 @@
-// A queue of fixed capacity between any number of threads. None of them takes a lock; they sleep only while the queue
-// is full or empty.
+// A queue of fixed capacity between any number of threads. They take a lock only to sleep, while the queue is full
+// or empty, and to wake each other.
 #pragma once
 
 #include <atomic>
@@ -7,44 +7,9 @@
 #include <utility>
 
 #include "qencc_fixedqueueindexmanager.h"
-#include "qormt_semaphore.h"
+#include "qencc_sleepers.h"
 
 namespace Tarnwell::qencc {
-
-// Threads that sleep until something may have changed.
-class Sleepers {
-public:
-    // Who changes what isReached() looks at wakes sleepers afterwards.
-    template <class Predicate>
-    void waitUntil(Predicate isReached) {
-        while (!isReached()) {
-            ++d_count;
-            // It may have been reached just before this thread was counted. Who was quicker to wake it has left a post.
-            if (isReached()) {
-                if (!takeOne()) d_wakeUps.wait();
-                return;
-            }
-            d_wakeUps.wait();
-        }
-    }
-    void wakeOne() {
-        if (takeOne()) d_wakeUps.post();
-    }
-    void wakeAll() {
-        while (takeOne()) d_wakeUps.post();
-    }
-
-private:
-    bool takeOne() {
-        int count = d_count;
-        while (count > 0 && !d_count.compare_exchange_weak(count, count - 1)) {
-        }
-        return count > 0;
-    }
-
-    std::atomic<int> d_count{0};
-    qormt::Semaphore d_wakeUps;
-};
 
 // Items must be movable without exceptions.
 template <class Item>
@@ -98,7 +63,11 @@ int FixedQueue<Item>::tryPushBack(Item& item) {
         d_indexes.commitPushIndex(generation, index);
     }
     --d_numPushes;
-    isEnabled() ? d_popping.wakeOne() : d_popping.wakeAll();
+    if (!isEnabled()) {
+        d_popping.wakeAll();  // they wait for the last push under way
+    } else if (result == 0) {
+        d_popping.wakeOne();
+    }
     return result;
 }
 

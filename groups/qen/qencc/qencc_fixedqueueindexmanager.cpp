@@ -13,17 +13,21 @@ namespace {
 
 constexpr uint32_t NONE = UINT32_MAX;
 
-uint32_t checked(uint32_t capacity) {
+}  // namespace
+
+uint32_t FixedQueueIndexManager::generationCount(uint32_t capacity) {
+    return std::min((1u << 31) / capacity, 1u << 30);
+}
+
+uint32_t FixedQueueIndexManager::checked(uint32_t capacity) {
     QORS_ASSERT_OPT(0 < capacity);
-    QORS_ASSERT_OPT(capacity <= FixedQueueIndexManager::MAX_CAPACITY);
+    QORS_ASSERT_OPT(capacity <= k_MAX_CAPACITY);
     return capacity;
 }
 
-}  // namespace
-
 FixedQueueIndexManager::FixedQueueIndexManager(uint32_t capacity, uint32_t maxGenerations)
     : d_capacity(checked(capacity)),
-      d_maxGeneration(std::min((1u << 31) / capacity, maxGenerations) - 1),
+      d_maxGeneration(std::min(generationCount(capacity), maxGenerations) - 1),
       d_maxIndex((d_maxGeneration + 1) * capacity - 1),
       d_cells(new std::atomic<uint32_t>[capacity] {}) {}
 

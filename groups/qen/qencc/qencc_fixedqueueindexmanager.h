@@ -13,10 +13,12 @@ namespace Tarnwell::qencc {
 // round.
 class FixedQueueIndexManager {
 public:
-    static constexpr uint32_t MAX_CAPACITY = 1 << 30;
+    static constexpr uint32_t k_MAX_CAPACITY = 1 << 30;
+
+    static uint32_t generationCount(uint32_t capacity);  // as many as fit into an index
 
     // Fewer generations than there may be serve tests only.
-    explicit FixedQueueIndexManager(uint32_t capacity, uint32_t maxGenerations = 1 << 30);
+    explicit FixedQueueIndexManager(uint32_t capacity, uint32_t maxGenerations = UINT32_MAX);
 
     [[nodiscard]] int reservePushIndex(uint32_t* generation, uint32_t* index);  // 0, 1 full, -1 disabled
     void commitPushIndex(uint32_t generation, uint32_t index);
@@ -37,6 +39,7 @@ private:
 
     static constexpr uint32_t DISABLED = 1u << 31;  // in the push index
 
+    static uint32_t checked(uint32_t capacity);
     static uint32_t cell(uint32_t generation, State state) { return generation * 4 + state; }
     static State stateOf(uint32_t cell) { return State(cell % 4); }
 

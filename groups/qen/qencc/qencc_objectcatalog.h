@@ -26,7 +26,8 @@ public:
     // Which free index serves the next object. With the oldest one, it takes longer until a handle comes again.
     enum Reuse { NEWEST_FIRST, OLDEST_FIRST };
 
-    explicit ObjectCatalog(int capacity = 1 << 23, Reuse reuse = NEWEST_FIRST) : d_capacity(capacity), d_reuse(reuse) {}
+    explicit ObjectCatalog(int capacity = 1 << 23, Reuse reuse = NEWEST_FIRST)
+        : d_capacity(std::min<size_t>(capacity, IN_USE)), d_reuse(reuse) {}
 
     [[nodiscard]] int add(Object object);  // the handle, or 0 when the catalog is full
 
@@ -76,10 +77,14 @@ int ObjectCatalog<Object>::add(Object object) {
 
 template <class Object>
 int ObjectCatalog<Object>::find(int handle, Object* object) const {
-    qormt::ReadLockGuard guard(d_lock);
-    const int index = indexOf(handle);
-    if (index == -1) return 1;
-    *object = *d_slots[index].object;
+    std::optional<Object> found;
+    {
+        qormt::ReadLockGuard guard(d_lock);
+        const int index = indexOf(handle);
+        if (index == -1) return 1;
+        found = d_slots[index].object;
+    }
+    *object = std::move(*found);
     return 0;
 }
 

@@ -28,9 +28,10 @@ public:
     // Holds up to 2^numIndexBits - 2 items. More bits leave fewer for the count of uses.
     explicit TimedItemQueue(int numIndexBits) : d_indexMask((uint32_t{1} << numIndexBits) - 1) {}
 
-    // The handle, or -1 when the queue is full.
-    [[nodiscard]] int add(const qors::TimeInterval& time, Data data, uint64_t key = 0, bool* becameEarliest = nullptr,
-                          int* lengthAfter = nullptr);
+    // The handle; or -1 when the queue is full, and then the data stay with the caller.
+    template <class Source = Data>
+    [[nodiscard]] int add(const qors::TimeInterval& time, Source&& data, uint64_t key = 0,
+                          bool* becameEarliest = nullptr, int* lengthAfter = nullptr);
 
     // 0, or 1 when no item has this handle and key.
     int update(int handle, uint64_t key, const qors::TimeInterval& newTime, bool* becameEarliest = nullptr);
@@ -67,7 +68,8 @@ private:
 };
 
 template <class Data>
-int TimedItemQueue<Data>::add(const qors::TimeInterval& time, Data data, uint64_t key, bool* becameEarliest,
+template <class Source>
+int TimedItemQueue<Data>::add(const qors::TimeInterval& time, Source&& data, uint64_t key, bool* becameEarliest,
                               int* lengthAfter) {
     qormt::LockGuard guard(d_mutex);
     if (d_freeSlots.empty()) {
@@ -77,11 +79,11 @@ int TimedItemQueue<Data>::add(const qors::TimeInterval& time, Data data, uint64_
         d_freeSlots.push_back(static_cast<int>(position));
     }
     const int index = d_freeSlots.back();
-    d_order.insert(index, time);
-    d_freeSlots.pop_back();
     Slot& slot = d_slots[index];
     slot.key = key;
-    slot.data = std::move(data);
+    slot.data = std::forward<Source>(data);
+    d_order.insert(index, time);
+    d_freeSlots.pop_back();
     if (becameEarliest) *becameEarliest = d_order.first() == index;
     tell(lengthAfter, nullptr);
     return static_cast<int>(slot.handle);
