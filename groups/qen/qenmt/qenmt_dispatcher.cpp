@@ -1,5 +1,7 @@
 #include "qenmt_dispatcher.h"
 
+#include <algorithm>
+
 #include "qormt_threadutil.h"
 
 namespace Tarnwell::qenmt {
@@ -66,10 +68,19 @@ TimeInterval Dispatcher::now() const { return d_nowFunction ? d_nowFunction() : 
 TimeInterval Dispatcher::toTimeline(const TimeInterval& clockTime) {
     if (d_nowFunction || d_clockType == SystemClockType::e_MONOTONIC) return clockTime;
     // The offset changes only when somebody sets the clock. What it seems to change otherwise is the time between the
-    // two readings, and must not put equal times in another order.
-    const TimeInterval offset = SystemTime::now(d_clockType) - SystemTime::nowMonotonicClock();
-    const TimeInterval change = offset - d_clockOffset, tolerance(0, 10'000'000);
-    if (change > tolerance || change < -tolerance) d_clockOffset = offset;
+    // two readings, and must not put equal times in another order. That time only ever makes it smaller.
+    const auto readOffset = [this] {
+        const TimeInterval time = SystemTime::now(d_clockType);
+        return time - SystemTime::nowMonotonicClock();
+    };
+    const auto isOther = [this](const TimeInterval& offset) REQUIRES(d_mutex) {
+        constexpr TimeInterval tolerance(0, 1'000'000);
+        return offset > d_clockOffset + tolerance || offset < d_clockOffset - tolerance;
+    };
+    if (isOther(readOffset())) {
+        const TimeInterval offset = std::max({readOffset(), readOffset(), readOffset()});
+        if (isOther(offset)) d_clockOffset = offset;
+    }
     return clockTime - d_clockOffset;
 }
 

@@ -22,7 +22,7 @@ public:
         : d_clockType(clockType), d_dispatchFunction(std::move(dispatchFunction)) {}
     virtual ~Dispatcher() = default;
 
-    // What the thread hasn't begun to run stays for the next start. From a callback, stop() returns at once.
+    // The thread ends after its cycle; the rest stays for the next start. From a callback, stop() returns at once.
     [[nodiscard]] int start(const qormt::ThreadAttributes& attributes);
     void stop();
 

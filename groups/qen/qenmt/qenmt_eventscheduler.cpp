@@ -68,7 +68,8 @@ EventScheduler::EventHandle EventScheduler::Core::schedule(const TimeInterval& t
     bool isNext = false;
     LockGuard guard(d_mutex);
     Events& queue = queueOf(event);
-    const TimeInterval due = time == TimeInterval() ? now() + interval : toTimeline(time);
+    const bool startsAfterInterval = &queue == &d_recurringEvents && time == TimeInterval();
+    const TimeInterval due = startsAfterInterval ? now() + interval : toTimeline(time);
     const EventHandle handle = queue.add(due, std::move(event), &isNext);
     if (isNext) signal();
     return handle;

@@ -51,6 +51,13 @@ TEST_F(EventSchedulerTest, runsEventsInTheirOrder) {
     d_scheduler.scheduleEvent(at(4), append(4));
     advance(3);
     EXPECT_THAT(d_numbers, ElementsAre(4, 0, 0, 0));  // but an overdue one before them
+    d_scheduler.stop();
+    d_numbers.clear();
+    d_scheduler.scheduleEvent(at(1), append(6));
+    d_scheduler.scheduleEvent(TimeInterval(), append(5));  // a time like any other
+    EXPECT_EQ(d_scheduler.start(), 0);
+    advance(0);
+    EXPECT_THAT(d_numbers, ElementsAre(5, 6));
 }
 
 TEST_F(EventSchedulerTest, makesUpForTheRunsThatARecurringEventMissed) {

@@ -19,7 +19,8 @@ public:
 
     [[nodiscard]] int start();  // 0, or -1 when the threads can't be had
 
-    // 0, or -1: the pool isn't started. Waits while the queue is full, where the try form gives 1.
+    // 0, or -1: the pool isn't started. Waits while the queue is full, where the try form gives 1: the
+    // pool's own jobs should use that one.
     [[nodiscard]] int enqueueJob(Job job);
     [[nodiscard]] int tryEnqueueJob(Job job);
 
@@ -28,10 +29,8 @@ public:
     void shutdown();  // refuses new jobs, destroys what is queued, and ends the threads
 
 private:
-    struct Core;
-    const int d_numThreads;
+    class Core;
     std::shared_ptr<Core> d_core;  // shared with the workers
-    ThreadPool d_workers;
 };
 
 }  // namespace Tarnwell::qenmt

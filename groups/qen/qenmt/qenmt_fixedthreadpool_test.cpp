@@ -122,6 +122,32 @@ TEST(FixedThreadPool, losesAndDoublesNoJobUnderLoad) {
     EXPECT_EQ(runs, accepted);
 }
 
+TEST(FixedThreadPool, canBeStartedAndStoppedByManyThreadsAtOnce) {
+    FixedThreadPool pool(2, 4);
+    std::atomic<int> accepted{0}, runs{0};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 3; ++i) {
+        threads.emplace_back([&] {
+            for (int round = 0; round < 100; ++round) {
+                EXPECT_EQ(pool.start(), 0);
+                if (pool.enqueueJob([&] { ++runs; }) == 0) ++accepted;
+                pool.stop();
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(runs, accepted);
+}
+
+TEST(FixedThreadPool, staysStoppedWithoutThreads) {
+    qormt::ThreadAttributes impossible;
+    impossible.inheritSchedule = false;
+    impossible.schedulingPriority = 12345;
+    FixedThreadPool pool(impossible, 2, 1);
+    EXPECT_EQ(pool.start(), -1);
+    EXPECT_EQ(pool.enqueueJob([] {}), -1);
+}
+
 TEST(FixedThreadPool, checksItsNumbers) {
     qors::AssertHandlerGuard guard(&qors::Assert::throwHandler);
     for (auto [numThreads, maxNumPendingJobs] : {std::pair{0, 1}, {-1, 1}, {1, 0}, {1, -1}, {1, 0x02000000}}) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "qormt_condition.h"
+#include "qors_assert.h"
 
 namespace Tarnwell::qenmt {
 
@@ -69,6 +70,23 @@ public:
 private:
     enum State { RUNNING, CHANGING, STOPPED };
 
+    // What the thread pool runs for a queue. Where it destroys it instead, being shut down, nobody may go on waiting
+    // for it.
+    class Turn {
+    public:
+        Turn(std::shared_ptr<Core> core, QueueRef queue) : d_core(std::move(core)), d_queue(std::move(queue)) {}
+        Turn(const Turn&) { QORS_ASSERT_OPT("A turn is never copied" && 0); }
+        Turn(Turn&&) = default;
+        ~Turn() {
+            if (d_queue && !s_isPosting) d_core->loseTurn(d_queue);
+        }
+        void operator()() { d_core->takeTurn(std::exchange(d_queue, nullptr)); }
+
+    private:
+        std::shared_ptr<Core> d_core;
+        QueueRef d_queue;  // null: taken
+    };
+
     QueueRef find(int id) REQUIRES(d_mutex) {
         const auto found = d_queues.find(id);
         return found == d_queues.end() ? nullptr : found->second;
@@ -81,6 +99,8 @@ private:
     bool giveTurn(const QueueRef& queue) REQUIRES(d_mutex);
     bool post(const QueueRef& queue) REQUIRES(d_mutex);
     void takeTurn(const QueueRef& queue);
+    void loseTurn(const QueueRef& queue);
+    void clearIfDeleted(Queue* queue) REQUIRES(d_mutex);
 
     bool isQuiet() REQUIRES(d_mutex);
     bool waitForState() REQUIRES(d_mutex);
@@ -99,10 +119,9 @@ private:
     int d_numRunning GUARDED_BY(d_mutex) = 0;         // of these
     int d_numWaitingRunners GUARDED_BY(d_mutex) = 0;  // whose jobs wait in an operation of this pool
 
-    static thread_local const Core* s_runnersPool;  // whose turn the calling thread runs
+    static inline thread_local const Core* s_runnersPool = nullptr;  // whose turn the calling thread runs
+    static inline thread_local bool s_isPosting = false;             // a turn that is refused was never counted
 };
-
-thread_local const MultiQueueThreadPool::Core* MultiQueueThreadPool::Core::s_runnersPool = nullptr;
 
 int MultiQueueThreadPool::Core::start() {
     LockGuard guard(d_mutex);
@@ -132,6 +151,7 @@ void MultiQueueThreadPool::Core::stop(bool removesQueues) {
         }
         d_queues.clear();
         d_nextId = 1;
+        d_changed.broadcast();
     }
     guard.unlock();
     for (Jobs& jobs : removed) jobs.destroy();
@@ -162,6 +182,7 @@ QueueRef MultiQueueThreadPool::Core::remove(int id) {
     if (!queue) return nullptr;
     d_queues.erase(id);
     queue->isDeleted = true;
+    d_changed.broadcast();
     return queue;
 }
 
@@ -170,10 +191,7 @@ int MultiQueueThreadPool::Core::deleteQueue(int id, Job cleanup) {
     const QueueRef queue = remove(id);
     if (!queue) return 1;
     queue->jobs.cleanup = std::move(cleanup);
-    if (queue->hasTurn || post(queue)) return 0;
-    Jobs jobs = std::exchange(queue->jobs, {});
-    guard.unlock();
-    jobs.destroy();
+    if (!queue->hasTurn && !post(queue)) clearIfDeleted(queue.get());
     return 0;
 }
 
@@ -183,12 +201,12 @@ int MultiQueueThreadPool::Core::deleteQueue(int id) {
     if (!queue) return 1;
     if (queue->runner == std::this_thread::get_id()) return 0;
     waitUntil([&queue] { return !queue->isRunning(); });
-    const Jobs jobs = std::exchange(queue->jobs, {});
-    guard.unlock();
+    clearIfDeleted(queue.get());
     return 0;
 }
 
 int MultiQueueThreadPool::Core::enqueueJob(int id, Job& job) {
+    QORS_ASSERT_OPT(job);
     LockGuard guard(d_mutex);
     const QueueRef queue = findRunning(id);
     if (!queue || !queue->isEnabled) return 1;
@@ -224,6 +242,7 @@ int MultiQueueThreadPool::Core::resumeQueue(int id) {
     const QueueRef queue = findRunning(id);
     if (!queue || !queue->isPaused) return 1;
     queue->isPaused = false;
+    d_changed.broadcast();
     if (giveTurn(queue)) return 0;
     queue->isPaused = true;
     return 1;
@@ -234,8 +253,9 @@ int MultiQueueThreadPool::Core::drainQueue(int id) {
     LockGuard guard(d_mutex);
     const QueueRef queue = find(id);
     if (!queue) return 1;
-    waitUntil([&queue] { return queue->isDeleted || (!queue->hasTurn && queue->jobs.isEmpty()); });
-    return queue->isDeleted ? 1 : 0;
+    waitUntil(
+        [&queue] { return queue->isDeleted || (!queue->hasTurn && (queue->jobs.isEmpty() || !queue->isPaused)); });
+    return !queue->isDeleted && queue->jobs.isEmpty() ? 0 : 1;
 }
 
 // False: there are jobs to run, but the thread pool takes none.
@@ -244,7 +264,11 @@ bool MultiQueueThreadPool::Core::giveTurn(const QueueRef& queue) {
 }
 
 bool MultiQueueThreadPool::Core::post(const QueueRef& queue) {
-    if (d_threadPool->enqueueJob([self = shared_from_this(), queue] { self->takeTurn(queue); }) != 0) return false;
+    struct Posting {
+        Posting() { s_isPosting = true; }
+        ~Posting() { s_isPosting = false; }
+    } posting;
+    if (d_threadPool->enqueueJob(Turn(shared_from_this(), queue)) != 0) return false;
     if (!queue->hasTurn) ++d_numTurns;
     queue->hasTurn = true;
     return true;
@@ -275,12 +299,7 @@ void MultiQueueThreadPool::Core::takeTurn(const QueueRef& queue) {
         numJobs = 0;
         hasNextTurn = !queue->isStopped() && !jobs.isEmpty() && post(queue);
     }
-    if (queue->isDeleted) {
-        Jobs unwanted = std::exchange(jobs, {});
-        guard.unlock();
-        unwanted.destroy();
-        guard.lock();
-    }
+    clearIfDeleted(queue.get());
     s_runnersPool = nullptr;
     queue->runner = std::thread::id();
     --d_numRunning;
@@ -289,6 +308,23 @@ void MultiQueueThreadPool::Core::takeTurn(const QueueRef& queue) {
         --d_numTurns;
     }
     d_changed.broadcast();
+}
+
+// The queue keeps its jobs, for the turn that comes with its next one.
+void MultiQueueThreadPool::Core::loseTurn(const QueueRef& queue) {
+    LockGuard guard(d_mutex);
+    clearIfDeleted(queue.get());
+    queue->hasTurn = false;
+    --d_numTurns;
+    d_changed.broadcast();
+}
+
+void MultiQueueThreadPool::Core::clearIfDeleted(Queue* queue) {
+    if (!queue->isDeleted) return;
+    Jobs unwanted = std::exchange(queue->jobs, {});
+    d_mutex.unlock();
+    unwanted.destroy();
+    d_mutex.lock();
 }
 
 // On a thread of the pool, turns that wait for a thread can't be waited for, nor jobs that wait here themselves.

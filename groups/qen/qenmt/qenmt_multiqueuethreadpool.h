@@ -37,7 +37,7 @@ public:
     int disableQueue(int id);  // refuses new jobs
     int pauseQueue(int id);    // starts no job until resumeQueue(); waits as deleteQueue() does
     int resumeQueue(int id);
-    int drainQueue(int id);  // waits until the queue is empty; 1 also from one of its own jobs
+    int drainQueue(int id);  // waits until the queue is empty; 1 also on a thread of the pool
 
 private:
     class Core;

@@ -142,6 +142,22 @@ TEST_F(MultiQueueThreadPoolTest, deletesAQueueAfterTheRunningJob) {
     EXPECT_EQ(captured.use_count(), 1);
 }
 
+TEST_F(MultiQueueThreadPoolTest, endsTheWaitForAPausedQueueThatIsDeleted) {
+    for (int round = 0; round < 20; ++round) {
+        const int id = d_pool.createQueue();
+        ASSERT_EQ(d_pool.pauseQueue(id), 0);
+        append(id, 1);
+        Latch started(1);
+        std::thread deleter([&] {
+            started.wait();
+            EXPECT_EQ(d_pool.deleteQueue(id), 0);
+        });
+        started.arrive();
+        EXPECT_EQ(d_pool.drainQueue(id), 1);
+        deleter.join();
+    }
+}
+
 TEST_F(MultiQueueThreadPoolTest, refusesWhatItsStateDoesNotAllow) {
     const int id = d_pool.createQueue();
     EXPECT_EQ(d_pool.disableQueue(id), 0);
@@ -222,6 +238,41 @@ TEST(MultiQueueThreadPool, canBeDestroyedByItsOwnJob) {
         queued.arrive();
         destroyed.wait();
     }
+}
+
+TEST(MultiQueueThreadPool, waitsForNoTurnThatItsThreadPoolHasDestroyed) {
+    ThreadPool threadPool(qormt::ThreadAttributes(), 0, 1, 1000);
+    ASSERT_EQ(threadPool.start(), 0);
+    MultiQueueThreadPool pool(&threadPool);
+    ASSERT_EQ(pool.start(), 0);
+    ASSERT_EQ(threadPool.enqueueJob([&] {
+        while (threadPool.isEnabled()) std::this_thread::yield();
+    }),
+              0);
+    std::vector<int> numbers;
+    const int id = pool.createQueue();
+    ASSERT_EQ(pool.enqueueJob(id, [&] { numbers.push_back(1); }), 0);
+    ASSERT_EQ(pool.deleteQueue(pool.createQueue(), [&] { numbers.push_back(0); }), 0);
+    threadPool.shutdown();
+    pool.drain();
+    EXPECT_EQ(pool.drainQueue(id), 1);
+
+    ASSERT_EQ(threadPool.start(), 0);
+    ASSERT_EQ(pool.enqueueJob(id, [&] { numbers.push_back(2); }), 0);
+    pool.stop();
+    EXPECT_THAT(numbers, ElementsAre(0, 1, 2));
+}
+
+TEST(MultiQueueThreadPool, refusesJobsThatNoThreadCanRun) {
+    qormt::ThreadAttributes impossible;
+    impossible.inheritSchedule = false;
+    impossible.schedulingPriority = 12345;
+    MultiQueueThreadPool pool(impossible, 0, 1, 1000);
+    ASSERT_EQ(pool.start(), 0);
+    const int id = pool.createQueue();
+    EXPECT_EQ(pool.enqueueJob(id, [] {}), 1);
+    EXPECT_EQ(pool.drainQueue(id), 0);
+    pool.stop();
 }
 
 TEST(MultiQueueThreadPool, losesNoJobWhenItsThreadPoolStops) {

@@ -5,8 +5,7 @@
 #include <deque>
 #include <vector>
 
-#include "qormt_condition.h"
-#include "qormt_threadutil.h"
+#include "qenmt_workers.h"
 #include "qors_assert.h"
 
 namespace Tarnwell::qenmt {
@@ -16,11 +15,10 @@ using qors::SystemClockType;
 using qors::SystemTime;
 using qors::TimeUtil;
 
-class ThreadPool::Core : public std::enable_shared_from_this<Core> {
+class ThreadPool::Core : public Workers {
 public:
     Core(const qormt::ThreadAttributes& attributes, int minThreads, int maxThreads, int maxIdleTime)
-        : d_attributes(attributes), d_minThreads(minThreads), d_maxThreads(maxThreads) {
-        d_attributes.detachedState = qormt::ThreadAttributes::e_CREATE_DETACHED;
+        : Workers(attributes), d_minThreads(minThreads), d_maxThreads(maxThreads) {
         d_maxIdleTime.addMilliseconds(maxIdleTime);
     }
 
@@ -30,7 +28,6 @@ public:
     void stop(bool runsQueuedJobs);
 
     bool isEnabled() const { return d_enabled; }
-    bool isWorker() const { return s_workersPool == this; }
     int numPendingJobs() {
         LockGuard guard(d_mutex);
         return static_cast<int>(d_jobs.size());
@@ -41,7 +38,7 @@ public:
     }
     int numWaitingThreads() {
         LockGuard guard(d_mutex);
-        return d_numThreads - d_numActive;
+        return numThreads() - d_numActive;
     }
     double percentBusy(bool resets);
 
@@ -51,44 +48,29 @@ private:
         bool isWoken = false;
     };
 
-    int startWorker() REQUIRES(d_mutex);
-    void work();
+    void work() override REQUIRES(d_mutex);
     bool waitForJob() REQUIRES(d_mutex);  // false: the worker has to end
     void wakeWorker() REQUIRES(d_mutex);
 
-    template <class Predicate>
-    void waitUntil(Predicate isReached) REQUIRES(d_mutex);
-
-    qormt::ThreadAttributes d_attributes;
     const int d_minThreads, d_maxThreads;
     qors::TimeInterval d_maxIdleTime;
 
-    qormt::Mutex d_mutex;
     std::deque<Job> d_jobs GUARDED_BY(d_mutex);
     std::vector<IdleWorker*> d_idleWorkers GUARDED_BY(d_mutex);  // the last became idle last, and is woken first
     bool d_isWaking GUARDED_BY(d_mutex) = false;                 // a woken worker hasn't looked for its job yet
     std::atomic<bool> d_enabled{false};                          // changed under the mutex
     bool d_stopping GUARDED_BY(d_mutex) = false;                 // workers end when there is nothing left to do
-    int d_numStarts GUARDED_BY(d_mutex) = 0;
-    int d_numThreads GUARDED_BY(d_mutex) = 0;
     int d_numActive GUARDED_BY(d_mutex) = 0;
-    qormt::Condition d_quieter;                       // broadcast when there may be less to wait for
-    int d_numWaitingWorkers GUARDED_BY(d_mutex) = 0;  // whose jobs wait in drain(), stop() or shutdown()
-    int64_t d_busyTime GUARDED_BY(d_mutex) = 0;       // nanoseconds in jobs since the last reset
+    int64_t d_busyTime GUARDED_BY(d_mutex) = 0;  // nanoseconds in jobs since the last reset
     int64_t d_lastReset GUARDED_BY(d_mutex) = TimeUtil::getTimer();
-
-    static thread_local const Core* s_workersPool;  // null on threads that aren't workers
 };
-
-thread_local const ThreadPool::Core* ThreadPool::Core::s_workersPool = nullptr;
 
 int ThreadPool::Core::start() {
     LockGuard guard(d_mutex);
-    ++d_numStarts;
-    d_quieter.broadcast();
+    countStart();
     d_enabled = true;
     d_stopping = false;
-    while (d_numThreads < d_minThreads) {
+    while (numThreads() < d_minThreads) {
         if (startWorker() != 0) {
             guard.unlock();
             stop(false);
@@ -104,7 +86,7 @@ int ThreadPool::Core::enqueueJob(Job& job) {
     d_jobs.push_back(std::move(job));
     wakeWorker();
     const int numWanted = static_cast<int>(d_jobs.size()) + d_numActive;
-    if (numWanted > d_numThreads && d_numThreads < d_maxThreads && startWorker() != 0 && d_numThreads == 0) {
+    if (numWanted > numThreads() && numThreads() < d_maxThreads && startWorker() != 0 && numThreads() == 0) {
         job = std::move(d_jobs.back());
         d_jobs.pop_back();
         return -1;
@@ -116,7 +98,7 @@ void ThreadPool::Core::drain() {
     LockGuard guard(d_mutex);
     d_enabled = false;
     waitUntil([this](int numExcused) REQUIRES(d_mutex) {
-        return d_numActive <= numExcused && (d_jobs.empty() || d_numThreads <= numExcused);
+        return d_numActive <= numExcused && (d_jobs.empty() || numThreads() <= numExcused);
     });
 }
 
@@ -137,64 +119,39 @@ void ThreadPool::Core::stop(bool runsQueuedJobs) {
         worker->condition.signal();
     }
     d_idleWorkers.clear();
-    waitUntil([this](int numExcused) REQUIRES(d_mutex) { return d_numThreads <= numExcused; });
-}
-
-// A job doesn't wait for its own thread, nor for others whose jobs wait here. A start() meanwhile ends the wait too.
-template <class Predicate>
-void ThreadPool::Core::waitUntil(Predicate isReached) {
-    const int numStarts = d_numStarts;
-    const bool isJob = isWorker();
-    if (isJob) {
-        ++d_numWaitingWorkers;
-        d_quieter.broadcast();
-    }
-    while (!isReached(isJob ? d_numWaitingWorkers : 0) && d_numStarts == numStarts) d_quieter.wait(d_mutex);
-    if (isJob) --d_numWaitingWorkers;
-}
-
-int ThreadPool::Core::startWorker() {
-    qormt::ThreadUtil::Handle handle{};
-    const int result = qormt::ThreadUtil::createWithSignalsBlocked(&handle, d_attributes,
-                                                                   [self = shared_from_this()] { self->work(); });
-    if (result == 0) ++d_numThreads;
-    return result;
+    waitForEnd();
 }
 
 void ThreadPool::Core::work() {
-    s_workersPool = this;
-    LockGuard guard(d_mutex);
     while (waitForJob()) {
         Job job = std::move(d_jobs.front());
         d_jobs.pop_front();
         ++d_numActive;
         if (!d_jobs.empty()) wakeWorker();
-        guard.unlock();
+        d_mutex.unlock();
 
         const int64_t started = TimeUtil::getTimer();
         job();
         const int64_t ended = TimeUtil::getTimer();
         job = nullptr;
 
-        guard.lock();
-        d_busyTime += ended - std::max(started, d_lastReset);
+        d_mutex.lock();
+        d_busyTime += std::max(ended, d_lastReset) - std::max(started, d_lastReset);
         --d_numActive;
     }
-    --d_numThreads;
-    d_quieter.broadcast();
 }
 
 bool ThreadPool::Core::waitForJob() {
     while (d_jobs.empty()) {
         if (d_stopping) return false;
-        d_quieter.broadcast();
+        tellProgress();
 
         IdleWorker self;
         d_idleWorkers.push_back(&self);
         const qors::TimeInterval deadline = SystemTime::nowMonotonicClock() + d_maxIdleTime;
         bool isTimeOver = false;
         while (!self.isWoken && !isTimeOver) {
-            if (d_numThreads > d_minThreads) {
+            if (numThreads() > d_minThreads) {
                 isTimeOver = self.condition.timedWait(d_mutex, deadline) != 0;
             } else {
                 self.condition.wait(d_mutex);
@@ -206,7 +163,7 @@ bool ThreadPool::Core::waitForJob() {
         }
         std::erase(d_idleWorkers, &self);
         // A job may have come that another worker is only being woken for.
-        if (d_jobs.empty() && d_numThreads > d_minThreads) return false;
+        if (d_jobs.empty() && numThreads() > d_minThreads) return false;
     }
     return true;
 }

@@ -1,6 +1,7 @@
 #include "qenmt_threadpool.h"
 
 #include <gmock/gmock.h>
+#include <signal.h>
 
 #include <atomic>
 #include <thread>
@@ -32,10 +33,10 @@ TEST(ThreadPool, startsJobsInOrderOnAsManyThreadsAsItMay) {
     const auto pool = startedPool(0, 4);
     EXPECT_EQ(pool->numWaitingThreads(), 0);
     Semaphore started, mayEnd;
-    std::atomic<int> running{0}, most{0};
+    std::atomic<int> running{0};
     for (int i = 0; i < 10; ++i) {
         ASSERT_EQ(pool->enqueueJob([&] {
-            most = std::max<int>(most, ++running);
+            EXPECT_LE(++running, 4);
             started.post();
             mayEnd.wait();
             --running;
@@ -48,7 +49,6 @@ TEST(ThreadPool, startsJobsInOrderOnAsManyThreadsAsItMay) {
     EXPECT_EQ(pool->numWaitingThreads(), 0);
     mayEnd.post(10);
     pool->drain();
-    EXPECT_EQ(most, 4);
     EXPECT_EQ(pool->numWaitingThreads(), 4);
     EXPECT_EQ(pool->numActiveThreads(), 0);
 }
@@ -141,6 +141,15 @@ TEST(ThreadPool, refusesJobsThatCanNeverRun) {
     EXPECT_EQ(captured.use_count(), 1);
     EXPECT_EQ(pool.numPendingJobs(), 0);
     EXPECT_EQ(ThreadPool(impossible, 1, 1, LONG_IDLE_TIME).start(), -1);
+}
+
+TEST(ThreadPool, leavesSignalsToTheApplication) {
+    const auto pool = startedPool(0, 1);
+    sigset_t blocked{};
+    ASSERT_EQ(pool->enqueueJob([&] { pthread_sigmask(SIG_SETMASK, nullptr, &blocked); }), 0);
+    pool->stop();
+    EXPECT_TRUE(sigismember(&blocked, SIGTERM));
+    EXPECT_FALSE(sigismember(&blocked, SIGSEGV));
 }
 
 TEST(ThreadPool, checksItsNumbers) {

@@ -64,8 +64,14 @@ private:
     void runEvent() REQUIRES(d_mutex);
     void runClock(const ClockQueue::Item& item) REQUIRES(d_mutex);
 
-    void waitForEvent(int handle) REQUIRES(d_mutex) {
-        waitWhile([this, handle]() REQUIRES(d_mutex) { return handle != -1 && d_runningEvent == handle; });
+    auto findDue(int handle, uint64_t key) REQUIRES(d_mutex) {
+        return std::ranges::find_if(d_dueEvents,
+                                    [=](const auto& due) { return due.handle == handle && due.key == key; });
+    }
+    void waitForEvent(int handle, uint64_t key = 0) REQUIRES(d_mutex) {
+        if (handle == -1) return;
+        waitWhile(
+            [&]() REQUIRES(d_mutex) { return d_runningEvent == handle || findDue(handle, key) != d_dueEvents.end(); });
     }
     void waitForClock(const Clock* clock) REQUIRES(d_mutex) {
         waitWhile([this, clock]() REQUIRES(d_mutex) { return clock && d_runningClock == clock; });
@@ -143,7 +149,7 @@ int TimerEventScheduler::Core::rescheduleEvent(int handle, uint64_t key, const T
     bool isEarliest = false;
     const int result = d_events.update(handle, key, toTimeline(newTime), &isEarliest);
     if (isEarliest) signal();
-    if (result != 0 && wait) waitForEvent(handle);
+    if (result != 0 && wait) waitForEvent(handle, key);
     return result;
 }
 
@@ -151,9 +157,7 @@ int TimerEventScheduler::Core::cancelEvent(int handle, uint64_t key, bool wait) 
     EventQueue::Item cancelled{};  // destroyed after the lock is released, here and below
     LockGuard guard(d_mutex);
     if (d_events.remove(handle, key, nullptr, nullptr, &cancelled) == 0) return 0;
-    const auto due = std::find_if(d_dueEvents.begin(), d_dueEvents.end(),
-                                  [&](const auto& event) { return event.handle == handle && event.key == key; });
-    if (due != d_dueEvents.end()) {
+    if (const auto due = findDue(handle, key); due != d_dueEvents.end()) {
         cancelled = std::move(*due);
         d_dueEvents.erase(due);
         return 0;

@@ -27,7 +27,7 @@ public:
     TimerEventScheduler& operator=(const TimerEventScheduler&) = delete;
 
     [[nodiscard]] int start(const qormt::ThreadAttributes& attributes = {});  // 0, or -1: no thread could be had
-    void stop();  // after the running callback; what is queued stays for the next start
+    void stop();  // after the callbacks that were found due together; the others stay for the next start
 
     qors::TimeInterval now() const;  // of the scheduler's clock
 

@@ -140,6 +140,22 @@ TEST_F(TimerEventSchedulerTest, waitsForTheCallbackThatItCameTooLateFor) {
     }
 }
 
+TEST_F(TimerEventSchedulerTest, waitsForAnEventThatIsDueAndCannotBeMovedAnyMore) {
+    Latch started(1), isTooLate(1);
+    schedule(1, [&] {
+        started.arrive();
+        isTooLate.wait();
+    });
+    for (int i = 0; i < 50; ++i) schedule(1, [] { std::this_thread::yield(); });
+    const int last = schedule(1, append(1), 7);
+    d_time.advanceTime(SECOND);
+    started.wait();
+    EXPECT_EQ(d_scheduler.rescheduleEvent(last, 7, d_start + TimeInterval(9, 0)), 1);
+    isTooLate.arrive();
+    EXPECT_EQ(d_scheduler.rescheduleEvent(last, 7, d_start + TimeInterval(9, 0), true), 1);
+    EXPECT_THAT(d_numbers, ElementsAre(1));
+}
+
 TEST_F(TimerEventSchedulerTest, keepsWhatIsQueuedWhileItIsStopped) {
     schedule(1, [this] {
         d_scheduler.stop();
@@ -238,6 +254,12 @@ TEST(TimerEventScheduler, refusesWhatDoesNotFit) {
     EXPECT_EQ(numEvents, 510);
     EXPECT_EQ(numClocks, 254);
     EXPECT_EQ(scheduler.numClocks(), 254);
+
+    // With no lock held.
+    const auto countEvents = [&](void*) { numEvents = -scheduler.numEvents(); };
+    TimerEventScheduler::Callback refused = [object = std::shared_ptr<void>(nullptr, countEvents)] {};
+    EXPECT_EQ(scheduler.scheduleEvent(SECOND, std::move(refused)), -1);
+    EXPECT_EQ(numEvents, -510);
 }
 
 TEST(TimerEventScheduler, losesAndDoublesNothingUnderLoad) {
