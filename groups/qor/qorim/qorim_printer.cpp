@@ -7,10 +7,17 @@
 
 namespace Tarnwell::qorim {
 
+namespace {
+
+// Applications may pass any numbers. Greater ones indent no further, and would overflow.
+int bounded(int number) { return std::clamp(number, -maxBlanks, maxBlanks); }
+
+}  // namespace
+
 Printer::Printer(std::ostream* stream, int level, int spacesPerLevel)
     : d_stream(stream),
-      d_level(std::abs(level)),
-      d_spacesPerLevel(spacesPerLevel),
+      d_level(std::abs(bounded(level))),
+      d_spacesPerLevel(bounded(spacesPerLevel)),
       d_suppressInitialIndentation(level < 0) {}
 
 void Printer::start(bool suppressBracket) const {
@@ -85,7 +92,6 @@ void Printer::printAddress(const void* address) const {
 void writeBlanks(std::ostream& stream, int64_t count) {
     count = std::min<int64_t>(count, maxBlanks);
     static constexpr std::string_view blanks = "                                      ";
-    count = std::min<int64_t>(count, 1000);
     for (; count > 0; count -= int64_t(blanks.size())) {
         stream << blanks.substr(0, size_t(std::min<int64_t>(count, int64_t(blanks.size()))));
     }

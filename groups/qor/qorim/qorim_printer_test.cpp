@@ -38,7 +38,8 @@ TEST(Printer, laysOutBlocksWithinBlocks) {
     EXPECT_EQ(print(1, 4), "    [\n" + lines);
     EXPECT_EQ(print(-1, 4), "[\n" + lines);
     EXPECT_EQ(print(0, -1), "[ text = \"a\" point = [ x = 7 ] none = NULL ]");
-    EXPECT_EQ(print(INT_MAX - 1, INT_MAX).find('['), size_t{Tarnwell::qorim::maxBlanks});
+    EXPECT_EQ(print(INT_MAX, INT_MAX).find('['), size_t{Tarnwell::qorim::maxBlanks});
+    EXPECT_EQ(print(INT_MIN, INT_MIN), print(0, -1));
 }
 
 TEST(Printer, printsEveryKindOfValue) {

@@ -12,21 +12,23 @@ std::atomic<Allocator*> s_default{nullptr};
 std::atomic<bool> s_defaultLocked{false};
 std::atomic<Allocator*> s_global{nullptr};
 
-}  // namespace
-
-NewDeleteAllocator& NewDeleteAllocator::singleton() {
-    static auto& instance = *new NewDeleteAllocator;
+// Takes nothing from the heap, and is never destroyed.
+template <class T>
+T& immortal() {
+    alignas(T) static std::byte storage[sizeof(T)];
+    static T& instance = *::new (storage) T;
     return instance;
 }
+
+}  // namespace
+
+NewDeleteAllocator& NewDeleteAllocator::singleton() { return immortal<NewDeleteAllocator>(); }
 
 void* NewDeleteAllocator::allocate(size_t size) { return size == 0 ? nullptr : ::operator new(size); }
 
 void NewDeleteAllocator::deallocate(void* address) { ::operator delete(address); }
 
-MallocFreeAllocator& MallocFreeAllocator::singleton() {
-    static auto& instance = *new MallocFreeAllocator;
-    return instance;
-}
+MallocFreeAllocator& MallocFreeAllocator::singleton() { return immortal<MallocFreeAllocator>(); }
 
 void* MallocFreeAllocator::allocate(size_t size) {
     if (size == 0) return nullptr;

@@ -29,6 +29,23 @@ void QLockGuard::unlock() NO_THREAD_SAFETY_ANALYSIS {
     if (d_lock.d_holder) d_lock.d_holder->d_turn.signal();
 }
 
+bool Once::enter(QLockGuard* guard) NO_THREAD_SAFETY_ANALYSIS {
+    if (d_done || guard->isLocked()) return false;
+    guard->lock();
+    if (d_done) guard->unlock();
+    return guard->isLocked();
+}
+
+void Once::leave(QLockGuard* guard) NO_THREAD_SAFETY_ANALYSIS {
+    if (!guard->isLocked()) return;
+    d_done = true;
+    guard->unlock();
+}
+
+void Once::cancel(QLockGuard* guard) NO_THREAD_SAFETY_ANALYSIS {
+    if (guard->isLocked()) guard->unlock();
+}
+
 OnceGuard::~OnceGuard() {
     if (std::uncaught_exceptions() > d_exceptions) {
         cancel();
@@ -37,25 +54,10 @@ OnceGuard::~OnceGuard() {
     }
 }
 
-bool OnceGuard::enter() NO_THREAD_SAFETY_ANALYSIS {
-    if (d_once.d_done || d_lockGuard.isLocked()) return false;
-    d_lockGuard.lock();
-    if (d_once.d_done) {
-        d_lockGuard.unlock();
-        return false;
-    }
+bool OnceGuard::enter() {
+    if (!d_once.enter(&d_lockGuard)) return false;
     d_exceptions = std::uncaught_exceptions();
     return true;
-}
-
-void OnceGuard::leave() NO_THREAD_SAFETY_ANALYSIS {
-    if (!d_lockGuard.isLocked()) return;
-    d_once.d_done = true;
-    d_lockGuard.unlock();
-}
-
-void OnceGuard::cancel() NO_THREAD_SAFETY_ANALYSIS {
-    if (d_lockGuard.isLocked()) d_lockGuard.unlock();
 }
 
 }  // namespace Tarnwell::qormt

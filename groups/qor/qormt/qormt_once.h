@@ -53,9 +53,14 @@ class Once {
 public:
     constexpr Once() = default;
 
-private:
-    friend class OnceGuard;
+    // True for the one caller who is to run the section, until leave() or cancel(); the others wait for that.
+    // OnceGuard sees to it that one of the two is called.
+    bool enter(QLockGuard* guard);
+    void leave(QLockGuard* guard);
+    void cancel(QLockGuard* guard);  // the next caller runs it
+    QLockGuard makeGuard() { return {d_lock, std::defer_lock}; }
 
+private:
     QLock d_lock;  // held while the section runs
     std::atomic<bool> d_done{false};
 };
@@ -67,12 +72,12 @@ private:
 // Others that enter wait until the section has ended. If it ends with an exception or cancel(), the next one runs it.
 class OnceGuard {
 public:
-    explicit OnceGuard(Once& once) : d_once(once), d_lockGuard(once.d_lock, std::defer_lock) {}
+    explicit OnceGuard(Once& once) : d_once(once), d_lockGuard(once.makeGuard()) {}
     ~OnceGuard();
 
     bool enter();
-    void leave();
-    void cancel();
+    void leave() { d_once.leave(&d_lockGuard); }
+    void cancel() { d_once.cancel(&d_lockGuard); }
 
 private:
     Once& d_once;

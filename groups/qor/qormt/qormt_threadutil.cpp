@@ -29,6 +29,20 @@ void* run(void* argument) {
     return record->function();
 }
 
+class SignalBlock {
+public:
+    SignalBlock() {
+        sigset_t blocked;
+        sigfillset(&blocked);
+        for (int fault : {SIGILL, SIGTRAP, SIGABRT, SIGBUS, SIGFPE, SIGSEGV, SIGSYS}) sigdelset(&blocked, fault);
+        pthread_sigmask(SIG_SETMASK, &blocked, &d_previous);
+    }
+    ~SignalBlock() { pthread_sigmask(SIG_SETMASK, &d_previous, nullptr); }
+
+private:
+    sigset_t d_previous;
+};
+
 int toPosixPolicy(int policy) {
     switch (policy) {
         case ThreadAttributes::e_SCHED_FIFO:
@@ -99,17 +113,13 @@ int ThreadUtil::create(Handle* handle, const ThreadAttributes& attributes, Threa
 
 int ThreadUtil::createWithSignalsBlocked(Handle* handle, const ThreadAttributes& attributes,
                                          qor::function<void()> function) {
-    sigset_t blocked, previous;
-    sigfillset(&blocked);
-    for (int fault : {SIGILL, SIGTRAP, SIGABRT, SIGBUS, SIGFPE, SIGSEGV, SIGSYS}) sigdelset(&blocked, fault);
-    // The new thread inherits the mask.
-    pthread_sigmask(SIG_SETMASK, &blocked, &previous);
-    const int result = create(handle, attributes, std::move(function));
-    pthread_sigmask(SIG_SETMASK, &previous, nullptr);
-    return result;
+    const SignalBlock block;  // the new thread inherits the mask
+    return create(handle, attributes, std::move(function));
 }
 
 int ThreadUtil::convertToSchedulingPriority(int policy, double normalizedSchedulingPriority) {
+    QORS_ASSERT_OPT(policy >= ThreadAttributes::e_SCHED_MIN);
+    QORS_ASSERT_OPT(policy <= ThreadAttributes::e_SCHED_MAX);
     QORS_ASSERT_OPT(normalizedSchedulingPriority >= 0.0);
     QORS_ASSERT_OPT(normalizedSchedulingPriority <= 1.0);
     const int least = getMinSchedulingPriority(policy), most = getMaxSchedulingPriority(policy);

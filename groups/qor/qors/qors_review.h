@@ -5,12 +5,21 @@
 
 #include "qors_assert.h"
 
-// Reports that something wrong was found here. Each place counts for itself.
-#define QORS_REVIEW_INVOKE(comment)                                                                           \
-    do {                                                                                                      \
-        static std::atomic<int> qorsReviewCount{0};                                                           \
-        ::Tarnwell::qors::Review::invokeHandler(                                                              \
-            {comment, __FILE__, __LINE__, "R-INV", ::Tarnwell::qors::Review::updateCount(&qorsReviewCount)}); \
+// Checks in every build; QORS_REVIEW only where NDEBUG is not defined. Each place counts its failures for itself.
+#define QORS_REVIEW_OPT(expression) QORS_REVIEW_CHECK(expression, #expression, "R-OPT")
+#ifdef NDEBUG
+#define QORS_REVIEW(expression) QORS_REVIEW_CHECK(true || (expression), #expression, "R-DBG")
+#else
+#define QORS_REVIEW(expression) QORS_REVIEW_CHECK(expression, #expression, "R-DBG")
+#endif
+// Reports that something wrong was found here.
+#define QORS_REVIEW_INVOKE(comment) QORS_REVIEW_CHECK(false, comment, "R-INV")
+#define QORS_REVIEW_CHECK(expression, comment, level)                                                       \
+    do {                                                                                                    \
+        if (expression) break;                                                                              \
+        static std::atomic<int> qorsReviewCount{0};                                                         \
+        ::Tarnwell::qors::Review::invokeHandler(                                                            \
+            {comment, __FILE__, __LINE__, level, ::Tarnwell::qors::Review::updateCount(&qorsReviewCount)}); \
     } while (false)
 
 namespace Tarnwell::qors {

@@ -24,8 +24,9 @@ TEST(Review, logsOccurrencesMoreAndMoreSeldomAndGoesOn) {
 
 TEST(Review, keepsALockedHandler) {
     const ReviewHandlerGuard guard(&Review::throwHandler);
-    const auto fail = [] { QORS_REVIEW_INVOKE("odd"); };
-    EXPECT_THROW(fail(), AssertTestException);
+    const auto review = [](int number) { QORS_REVIEW_OPT(number % 2 == 0); };
+    EXPECT_NO_THROW(review(2));
+    EXPECT_THROW(review(1), AssertTestException);
     Review::lockHandler();
     Review::setHandler(&Review::logHandler);
     EXPECT_EQ(Review::handler(), &Review::throwHandler);
