@@ -42,13 +42,12 @@ template <class Memory>
 void handOver(benchmark::State& state) {
     constexpr size_t CAPACITY = 1024;
     static std::atomic<void*> blocks[CAPACITY];
-    std::atomic<bool> isDone{false};
-    std::thread consumer([&] {
-        for (size_t i = 0;; ++i) {
+    std::thread consumer([count = size_t(state.max_iterations)] {
+        for (size_t i = 0; i < count; ++i) {
             void* block = nullptr;
-            while (!(block = blocks[i % CAPACITY].exchange(nullptr, std::memory_order_acquire))) {
-                if (isDone.load()) return;
+            while (!(block = blocks[i % CAPACITY].load(std::memory_order_acquire))) {
             }
+            blocks[i % CAPACITY].store(nullptr, std::memory_order_relaxed);
             Memory::deallocate(block, sizeOf(i));
         }
     });
@@ -60,11 +59,7 @@ void handOver(benchmark::State& state) {
         }
         blocks[i++ % CAPACITY].store(block, std::memory_order_release);
     }
-    isDone = true;
     consumer.join();
-    for (std::atomic<void*>& rest : blocks) {
-        if (void* const block = rest.exchange(nullptr)) Memory::deallocate(block, sizeOf(&rest - blocks));
-    }
 }
 BENCHMARK(handOver<Ours>)->Name("free on another thread/ours");
 BENCHMARK(handOver<Malloc>)->Name("free on another thread/malloc");

@@ -20,7 +20,7 @@ namespace asio = boost::asio;
 
 namespace {
 
-constexpr int NUM_WORKERS = 4, NUM_QUEUES = 8, BOUND = 1000, NUM_JOBS = 100'000, NUM_TIMERS = 8192;
+constexpr int NUM_WORKERS = 4, NUM_QUEUES = 8, BOUND = 1000, NUM_JOBS = 100'000, NUM_TIMERS = 10'000;
 
 // A tiny job with 24 bytes of its own.
 struct TinyJob {
@@ -110,7 +110,7 @@ void serialQueuesAsio(benchmark::State& state) {
 }
 
 // One of many time-outs is cancelled and another set, as for every request and its answer.
-size_t victim(int64_t number) { return (static_cast<uint64_t>(number) * 0x9E3779B97F4A7C15) >> 32 & (NUM_TIMERS - 1); }
+size_t victim(int64_t number) { return (static_cast<uint64_t>(number) * 0x9E3779B97F4A7C15 >> 32) % NUM_TIMERS; }
 
 void timeOutsOurs(benchmark::State& state) {
     qencc::TimedItemQueue<qor::function<void()>> queue(17);
@@ -150,8 +150,8 @@ const int registered = [] {
         {"tiny jobs, 4 workers, at most 1000 wait/tbb", boundedTbb},
         {"tiny jobs in 8 serial queues/ours", serialQueuesOurs},
         {"tiny jobs in 8 serial queues/asio strand", serialQueuesAsio},
-        {"8192 time-outs, one replaced/ours", timeOutsOurs},
-        {"8192 time-outs, one replaced/asio", timeOutsAsio},
+        {"10000 time-outs, one replaced/ours", timeOutsOurs},
+        {"10000 time-outs, one replaced/asio", timeOutsAsio},
     };
     for (const auto& [name, function] : comparisons) benchmark::RegisterBenchmark(name, function)->UseRealTime();
     return 0;

@@ -31,7 +31,7 @@ struct Files {
         setenv("ZRKAPI_LOGFILECOUNT", "2", 1);
         LoggingUtil::initialize();
         logger = spdlog::rotating_logger_mt("zrkapi.bench", directory / "spdlog.log", 100 << 20, 1);
-        logger->set_pattern("%n%d%b%Y_%H:%M:%S.%e %P:%t %l %s:%# %n %v ");
+        logger->set_pattern("\n%d%b%Y_%H:%M:%S.%e %P:%t %l %s:%# %n %v ");
         logger->set_level(spdlog::level::warn);
         logger->flush_on(spdlog::level::trace);
     }
