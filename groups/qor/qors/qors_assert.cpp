@@ -28,6 +28,11 @@ void callLegacyHandler(const AssertViolation& violation) {
 
 const char* orElse(const char* text, const char* substitute) { return *text ? text : substitute; }
 
+AssertViolation legacyViolation(const char* comment, const char* fileName, int lineNumber) {
+    return {comment ? comment : "(* Unspecified Comment Text *)", fileName ? fileName : "(* Unspecified File Name *)",
+            lineNumber, "LEGACY"};
+}
+
 }  // namespace
 
 void Assert::invokeHandler(const AssertViolation& violation) {
@@ -87,6 +92,22 @@ void Assert::printViolation(const AssertViolation& violation) {
     Log::logFormattedMessage(LogSeverity::FATAL, orElse(violation.fileName(), "(* Empty File Name *)"),
                              violation.lineNumber(), "Assertion failed: %s",
                              orElse(violation.comment(), "(* Empty Comment Text *)"));
+}
+
+void LegacyAssert::abortHandler(const char* comment, const char* fileName, int lineNumber) {
+    Assert::abortHandler(legacyViolation(comment, fileName, lineNumber));
+}
+
+void LegacyAssert::sleepHandler(const char* comment, const char* fileName, int lineNumber) {
+    Assert::sleepHandler(legacyViolation(comment, fileName, lineNumber));
+}
+
+void LegacyAssert::throwHandler(const char* comment, const char* fileName, int lineNumber) {
+    Assert::throwHandler(legacyViolation(comment, fileName, lineNumber));
+}
+
+void LegacyAssert::printViolation(const char* comment, const char* fileName, int lineNumber) {
+    Assert::printViolation(legacyViolation(comment, fileName, lineNumber));
 }
 
 }  // namespace Tarnwell::qors

@@ -5,15 +5,15 @@
 #include <string>
 
 // Checks in every build; QORS_ASSERT only where NDEBUG is not defined.
-#define QORS_ASSERT_OPT(expression) QORS_ASSERT_CHECK(expression, "OPT")
+#define QORS_ASSERT_OPT(expression) QORS_ASSERT_CHECK(expression, #expression, "OPT")
 #ifdef NDEBUG
 #define QORS_ASSERT(expression) (true ? static_cast<void>(0) : static_cast<void>(expression))
 #else
-#define QORS_ASSERT(expression) QORS_ASSERT_CHECK(expression, "DBG")
+#define QORS_ASSERT(expression) QORS_ASSERT_CHECK(expression, #expression, "DBG")
 #endif
-#define QORS_ASSERT_CHECK(expression, level) \
-    ((expression) ? static_cast<void>(0)     \
-                  : ::Tarnwell::qors::Assert::invokeHandler({#expression, __FILE__, __LINE__, level}))
+#define QORS_ASSERT_CHECK(expression, comment, level) \
+    ((expression) ? static_cast<void>(0)              \
+                  : ::Tarnwell::qors::Assert::invokeHandler({comment, __FILE__, __LINE__, level}))
 
 namespace Tarnwell::qors {
 
@@ -136,21 +136,10 @@ private:
 
 // The handlers of Assert for those who install the legacy kind.
 struct LegacyAssert {
-    [[noreturn]] static void abortHandler(const char* comment, const char* fileName, int lineNumber) {
-        Assert::abortHandler({comment, fileName, lineNumber, LEVEL});
-    }
-    [[noreturn]] static void sleepHandler(const char* comment, const char* fileName, int lineNumber) {
-        Assert::sleepHandler({comment, fileName, lineNumber, LEVEL});
-    }
-    [[noreturn]] static void throwHandler(const char* comment, const char* fileName, int lineNumber) {
-        Assert::throwHandler({comment, fileName, lineNumber, LEVEL});
-    }
-    static void printViolation(const char* comment, const char* fileName, int lineNumber) {
-        Assert::printViolation({comment, fileName, lineNumber, LEVEL});
-    }
-
-private:
-    static constexpr const char* LEVEL = "LEGACY";
+    [[noreturn]] static void abortHandler(const char* comment, const char* fileName, int lineNumber);
+    [[noreturn]] static void sleepHandler(const char* comment, const char* fileName, int lineNumber);
+    [[noreturn]] static void throwHandler(const char* comment, const char* fileName, int lineNumber);
+    static void printViolation(const char* comment, const char* fileName, int lineNumber);
 };
 
 }  // namespace Tarnwell::qors

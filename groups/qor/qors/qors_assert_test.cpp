@@ -22,7 +22,7 @@ protected:
     Violations() {
         s_messages.clear();
         Log::setLogMessageHandler([](int severity, const char*, int, const char* message) {
-            s_messages.push_back(LogSeverity::toText(severity) + std::string(" ") + message);
+            s_messages.push_back(Log::severityName(severity) + std::string(" ") + message);
         });
     }
     ~Violations() override { Log::setLogMessageHandler(&Log::defaultHandler); }
@@ -35,6 +35,7 @@ void returningHandler(const AssertViolation&) {}
 TEST(AssertDeathTest, endsTheProcessWithALine) {
     EXPECT_DEATH(QORS_ASSERT_OPT(1 + 1 == 3), "^FATAL .*qors_assert_test.cpp:[0-9]+ Assertion failed: 1 \\+ 1 == 3\n$");
     EXPECT_DEATH(Assert::invoke("", "", 7), "Empty File Name.*:7 Assertion failed: .* Empty Comment Text");
+    EXPECT_DEATH(LegacyAssert::abortHandler(nullptr, nullptr, 7), "Unspecified File Name.*Unspecified Comment Text");
 }
 
 TEST(AssertDeathTest, endsTheProcessWhereAHandlerReturnsWithoutPermission) {

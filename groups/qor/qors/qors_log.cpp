@@ -13,15 +13,15 @@ std::atomic<Log::MessageHandler> s_handler{&Log::defaultHandler};
 std::atomic<int> s_threshold{LogSeverity::WARN};
 
 void write(FILE* stream, int severity, const char* file, int line, const char* message) {
-    std::fprintf(stream, "%s %s:%d %s\n", LogSeverity::toText(severity), file, line, message);
+    std::fprintf(stream, "%s %s:%d %s\n", Log::severityName(severity), file, line, message);
     std::fflush(stream);
 }
 
 }  // namespace
 
-const char* LogSeverity::toText(int severity) {
+const char* Log::severityName(int severity) {
     static const char* const names[] = {"FATAL", "ERROR", "WARN", "INFO", "DEBUG", "TRACE"};
-    return severity >= FATAL && severity <= TRACE ? names[severity] : "(* UNKNOWN *)";
+    return severity >= LogSeverity::FATAL && severity <= LogSeverity::TRACE ? names[severity] : "(* UNKNOWN *)";
 }
 
 void Log::logFormattedMessage(int severity, const char* file, int line, const char* format, ...) {

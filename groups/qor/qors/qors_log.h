@@ -2,13 +2,10 @@
 // framework takes its messages over while it runs.
 #pragma once
 
-#include <string_view>
-
 namespace Tarnwell::qors {
 
 struct LogSeverity {
     enum Enum { FATAL, ERROR, WARN, INFO, DEBUG, TRACE };
-    static const char* toText(int severity);  // "(* UNKNOWN *)" for other values
 };
 
 struct Log {
@@ -22,6 +19,8 @@ struct Log {
     static void defaultHandler(int severity, const char* file, int line, const char* message);
     static void stderrHandler(int severity, const char* file, int line, const char* message);
     static void stdoutHandler(int severity, const char* file, int line, const char* message);
+
+    static const char* severityName(int severity);  // "(* UNKNOWN *)" for other values
 
     static MessageHandler logMessageHandler();
     static void setLogMessageHandler(MessageHandler handler);
