@@ -14,6 +14,7 @@
 #include "qormt_condition.h"
 #include "qors_bigendian.h"
 #include "qutl_log.h"
+#include "zrkapi_logfileutil.h"
 #include "zrkapi_rollingoverfileappender.h"
 
 namespace Tarnwell {
@@ -25,7 +26,8 @@ using qens::FilesystemUtil;
 ZRK_LOG_CATEGORY("zrkapi.session.EncryptLogging");
 
 constexpr size_t MAX_NUM_WAITING = 1 << 18, MAX_BYTES_WAITING = 256 << 20;
-constexpr int64_t SECONDS_TO_STOP = 2;
+constexpr int MAX_RECORDS_PER_LOCK = 256;             // then others get their turn
+constexpr qors::TimeInterval TIME_TO_GET_LOCK(2, 0);  // at the end
 
 qende::Md5::Digest digest(const EncryptLogging::Key& key, std::string_view text) {
     qende::Md5 md5(text.data(), int(text.size()));
@@ -35,17 +37,22 @@ qende::Md5::Digest digest(const EncryptLogging::Key& key, std::string_view text)
     return result;
 }
 
-// Appears with its contents or not at all: the first of several processes wins, and all read what it has written.
-void makeKey(const std::string& path) {
+EncryptLogging::Key randomKey() {
     EncryptLogging::Key key;
     std::random_device random;
     for (char& byte : key) byte = char(random());
+    return key;
+}
+
+// Appears with its contents or not at all: the first of several processes wins, and all read what it has written.
+void storeKey(const std::string& path, const EncryptLogging::Key& key) {
     std::string temporaryPath;
     const int descriptor = FilesystemUtil::createTemporaryFile(&temporaryPath, path);
     if (descriptor == -1) return;
     const bool isWritten = FilesystemUtil::writeAll(descriptor, {key.data(), key.size()}) == 0;
-    if (FilesystemUtil::close(descriptor) == 0 && isWritten)
-        static_cast<void>(link(temporaryPath.c_str(), path.c_str()));
+    if (FilesystemUtil::close(descriptor) == 0 && isWritten) {
+        [[maybe_unused]] const int isTaken = link(temporaryPath.c_str(), path.c_str());
+    }
     unlink(temporaryPath.c_str());
 }
 
@@ -60,12 +67,16 @@ struct EncryptLogging::Writer {
 
     Writer(const std::string& baseName, const std::string& directory, int sizeLimit, int maxNumBackups)
         : appender(baseName, directory, sizeLimit, maxNumBackups + 1) {
-        if (appender.isOpen()) key = loadKey(appender.fileName(0) + ".key");
+        if (appender.isOpen()) updateKey();
     }
 
+    // Whoever cleans the directory up finds the key the oldest file.
+    void updateKey() { key = loadKey(appender.fileName(0) + ".key", key); }
+
     void run();
+    void writeWaiting() REQUIRES(mutex);
     void write(const Message& message);
-    size_t numUnwritten() const REQUIRES(mutex) { return waiting.size() + isWriting; }
+    Message takeOldest() REQUIRES(mutex);
 
     // The thread's own, once it runs.
     RollingOverFileAppender appender;
@@ -76,9 +87,9 @@ struct EncryptLogging::Writer {
     qormt::Condition changed{qors::SystemClockType::e_MONOTONIC};
     std::deque<Message> waiting GUARDED_BY(mutex);
     size_t numBytesWaiting GUARDED_BY(mutex) = 0;
-    bool isWriting GUARDED_BY(mutex) = false;
     unsigned nextNumber GUARDED_BY(mutex) = 0;
-    enum { RUNNING, STOPPING, ABANDONED } state GUARDED_BY(mutex) = RUNNING;
+    bool isStopping GUARDED_BY(mutex) = false;
+    bool hasFileLock GUARDED_BY(mutex) = false;  // once it is stopping, it keeps that until nothing waits
 };
 
 EncryptLogging::EncryptLogging(const std::string& baseName, const std::string& directory, int sizeLimit,
@@ -97,18 +108,18 @@ EncryptLogging::~EncryptLogging() {
     if (!d_thread) return;
     Writer& writer = *d_writer;
     qormt::LockGuard guard(writer.mutex);
-    writer.state = Writer::STOPPING;
+    writer.isStopping = true;
     writer.changed.broadcast();
-    while (const size_t numUnwritten = writer.numUnwritten()) {
-        const auto deadline = qors::SystemTime::nowMonotonicClock() + qors::TimeInterval(SECONDS_TO_STOP, 0);
-        while (writer.numUnwritten() > 0 && writer.changed.timedWait(writer.mutex, deadline) == 0) {
+    const qors::TimeInterval deadline = qors::SystemTime::nowMonotonicClock() + TIME_TO_GET_LOCK;
+    for (bool isLate = false; !writer.hasFileLock && !writer.waiting.empty();) {
+        if (isLate) {
+            const size_t numLost = std::exchange(writer.waiting, {}).size();
+            guard.unlock();
+            qormt::ThreadUtil::detach(*d_thread);
+            ZRK_LOG(ERROR) << "Lost " << numLost << " records, as others have locked " << writer.appender.fileName(0);
+            return;
         }
-        if (writer.numUnwritten() < numUnwritten) continue;
-        writer.state = Writer::ABANDONED;
-        guard.unlock();
-        qormt::ThreadUtil::detach(*d_thread);
-        ZRK_LOG(ERROR) << "Lost " << numUnwritten << " records, as others have locked " << writer.appender.fileName(0);
-        return;
+        isLate = writer.changed.timedWait(writer.mutex, deadline) != 0;
     }
     guard.unlock();
     qormt::ThreadUtil::join(*d_thread);
@@ -120,11 +131,10 @@ int EncryptLogging::log(int severity, const char* text) {
     Writer& writer = *d_writer;
     const qormt::LockGuard guard(writer.mutex);
     message.number = writer.nextNumber++;
-    writer.numBytesWaiting += message.text.size();
-    writer.waiting.push_back(std::move(message));
-    while (writer.waiting.size() > MAX_NUM_WAITING || writer.numBytesWaiting > MAX_BYTES_WAITING) {
-        writer.numBytesWaiting -= writer.waiting.front().text.size();
-        writer.waiting.pop_front();
+    writer.numBytesWaiting += writer.waiting.emplace_back(std::move(message)).text.size();
+    while (writer.waiting.size() > MAX_NUM_WAITING ||
+           (writer.numBytesWaiting > MAX_BYTES_WAITING && writer.waiting.size() > 1)) {
+        writer.takeOldest();
     }
     writer.changed.signal();
     return 0;
@@ -132,22 +142,45 @@ int EncryptLogging::log(int severity, const char* text) {
 
 void EncryptLogging::Writer::run() {
     qormt::LockGuard guard(mutex);
-    while (state != ABANDONED) {
+    while (!waiting.empty() || !isStopping) {
         if (waiting.empty()) {
-            if (state == STOPPING) return;
             changed.wait(mutex);
             continue;
         }
-        const Message message = std::move(waiting.front());
-        waiting.pop_front();
-        numBytesWaiting -= message.text.size();
-        isWriting = true;
         guard.unlock();
-        write(message);
+        const bool isLocked = appender.lock() == RollingOverFileAppender::WRITTEN;
+        if (isLocked) updateKey();
         guard.lock();
-        isWriting = false;
-        if (waiting.empty()) changed.broadcast();  // to the destructor
+        if (isLocked) {
+            writeWaiting();
+            appender.unlock();
+        } else if (!waiting.empty()) {
+            takeOldest();  // lost, which the appender has logged
+            changed.broadcast();
+        }
     }
+}
+
+void EncryptLogging::Writer::writeWaiting() {
+    hasFileLock = true;
+    changed.broadcast();
+    for (int count = 0; !waiting.empty() && (count < MAX_RECORDS_PER_LOCK || isStopping); ++count) {
+        const Message message = takeOldest();
+        mutex.unlock();
+        try {
+            write(message);
+        } catch (const std::bad_alloc&) {  // this record is lost, the process goes on
+        }
+        mutex.lock();
+    }
+    hasFileLock = false;
+}
+
+EncryptLogging::Writer::Message EncryptLogging::Writer::takeOldest() {
+    Message message = std::move(waiting.front());
+    waiting.pop_front();
+    numBytesWaiting -= message.text.size();
+    return message;
 }
 
 void EncryptLogging::Writer::write(const Message& message) {
@@ -160,7 +193,7 @@ void EncryptLogging::Writer::write(const Message& message) {
     qende::Base64Encoder encoder(MAX_LINE_LENGTH);
     encoder.convert(&line, record);
     encoder.endConvert(&line);
-    static_cast<void>(appender.write(line + "\r\n"));  // which logs its failures
+    static_cast<void>(appender.append(line + "\r\n"));  // which logs its failures
 }
 
 std::string EncryptLogging::buildRecord(const Key& key, std::string_view text) {
@@ -186,16 +219,16 @@ std::optional<std::string> EncryptLogging::verifyRecord(const Key& key, std::str
     return std::string(text);
 }
 
-std::optional<EncryptLogging::Key> EncryptLogging::loadKey(const std::string& path) {
-    if (!FilesystemUtil::exists(path.c_str())) makeKey(path);
-    const int descriptor = openPrivateFile(path, FilesystemUtil::OPEN_EXISTING);
+std::optional<EncryptLogging::Key> EncryptLogging::loadKey(const std::string& path, const std::optional<Key>& known) {
+    if (!FilesystemUtil::exists(path.c_str())) storeKey(path, known ? *known : randomKey());
+    const int descriptor = LogFileUtil::openPrivateFile(path, FilesystemUtil::OPEN_EXISTING);
     Key key;
     const bool isRead =
         descriptor != -1 && FilesystemUtil::read(descriptor, key.data(), int(key.size())) == int(key.size());
     if (descriptor != -1) FilesystemUtil::close(descriptor);
     if (isRead) return key;
     ZRK_LOG(ERROR) << "Failed to open " << path;
-    return std::nullopt;
+    return known;
 }
 
 }  // namespace Tarnwell

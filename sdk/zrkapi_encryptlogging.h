@@ -39,8 +39,9 @@ public:
     // The text of a record's part behind the length; none if it or its digest has been changed.
     static std::optional<std::string> verifyRecord(const Key& key, std::string_view payload);
 
-    // Reads the key, or makes it.
-    static std::optional<Key> loadKey(const std::string& path);
+    // Reads the key. Where there is none, it stores the known one, or else a new one; and it falls back on the known
+    // one.
+    static std::optional<Key> loadKey(const std::string& path, const std::optional<Key>& known = std::nullopt);
 
 private:
     struct Writer;

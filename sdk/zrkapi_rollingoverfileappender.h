@@ -5,14 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "qens_filesystemutil.h"
-
 namespace Tarnwell {
-
-// Opens a file that nobody but its user may read, or makes it. Links, what is no regular file, and other users' files
-// are refused: the directory may be open to all. Returns the descriptor, or -1.
-[[nodiscard]] int openPrivateFile(const std::string& path,
-                                  qens::FilesystemUtil::OpenPolicy policy = qens::FilesystemUtil::OPEN_OR_CREATE);
 
 // For one thread at a time.
 class RollingOverFileAppender {
@@ -33,15 +26,17 @@ public:
     // Waits while others write.
     [[nodiscard]] Result write(std::string_view bytes);
 
+    // The same in steps, for several records at once. Where lock() doesn't give WRITTEN, nothing is locked.
+    [[nodiscard]] Result lock();
+    [[nodiscard]] Result append(std::string_view bytes);
+    void unlock();
+
 private:
     std::string lockFileName() const { return fileName(0) + ".lck"; }
 
     [[nodiscard]] int open();
     void close();
-    [[nodiscard]] Result lock();
-    Result writeLocked(std::string_view bytes);
     [[nodiscard]] int rollOver();
-    [[nodiscard]] int copyLog(const std::string& path);
     [[nodiscard]] int shiftBackups();
 
     const std::string d_baseName, d_directory;

@@ -4,17 +4,11 @@
 #include <climits>
 #include <cstdlib>
 
-#include "zrkapi_loggingutil.h"
+#include "zrkapi_logfileutil.h"
 
 namespace Tarnwell {
 
 namespace {
-
-std::string directory(const char* variable, const char* defaultPath) {
-    std::string path = LoggingUtil::getEnv(variable, defaultPath);
-    if (!path.empty() && !path.ends_with('/')) path += '/';
-    return path;
-}
 
 // The values come from the network.
 int toNumber(const std::string& text, int64_t unit, int maximum) {
@@ -22,22 +16,24 @@ int toNumber(const std::string& text, int64_t unit, int maximum) {
     return int(std::min<int64_t>(number * unit, maximum));
 }
 
+// So does the name. A zero in it would end the path early, at any file of the directory.
 std::string baseName(std::string_view serviceName) {
     std::string name(serviceName);
-    std::ranges::replace(name, '/', '_');
+    std::ranges::replace_if(
+        name, [](char character) { return character == '/' || character == '\0'; }, '_');
     return name;
 }
 
 }  // namespace
 
-SecureLoggingConfig::SecureLoggingConfig() : filePath(directory("TEMP", ".")) {}
+SecureLoggingConfig::SecureLoggingConfig() : filePath(LogFileUtil::tempDirectory()) {}
 
 void SecureLoggingConfig::apply(std::string_view key, const std::string& value) {
     if (key == "Logging.Enabled") {
         enabled = value == "true";
     } else if (key == "Logging.FilePath") {  // no service may choose where to write
-        if (value == "temp") filePath = directory("TEMP", ".");
-        if (value == "home") filePath = directory("HOME", "");
+        if (value == "temp") filePath = LogFileUtil::tempDirectory();
+        if (value == "home") filePath = LogFileUtil::homeDirectory();
     } else if (key == "Logging.Rotation.LogFileSize") {
         const bool isInMegabytes = value.find("MB") != std::string::npos;
         logFileSize = toNumber(value, isInMegabytes ? 1 << 20 : 1, INT_MAX);

@@ -1,6 +1,5 @@
 #include "zrkapi_securelogger.h"
 
-#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -20,6 +19,7 @@
 #include "qens_filesystemutil.h"
 #include "qutl_severity.h"
 #include "zrkapi_encryptedlogreader.h"
+#include "zrkapi_logfileutil.h"
 #include "zrkapi_rollingoverfileappender.h"
 
 using namespace Tarnwell;
@@ -158,6 +158,35 @@ TEST_F(SecureLogTest, keepsAllFilesWhenTheCurrentOneCannotBeCopied) {
     EXPECT_THAT(files(), ElementsAre("svc.1.log", "svc.log", "svc.log.lck"));
 }
 
+TEST_F(SecureLogTest, keepsTheCurrentFileWhenABackupCannotBeReplaced) {
+    for (const int numFiles : {2, 3}) {  // the copy can't take its place; the backup before can't
+        const std::string last = "svc." + std::to_string(numFiles - 1) + ".log";
+        put("svc.log", "0");
+        if (numFiles == 3) put("svc.1.log", "1");
+        fs::create_directories(directory + last + "/in the way");
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(Appender("svc", directory, 1, numFiles).write("new"), Appender::ROLL_OVER_FAILED);
+        EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Failed to rollover " + directory + "svc.log\n"));
+        EXPECT_EQ(get("svc.log"), "0");
+        EXPECT_THAT(files(), SizeIs(numFiles + 1));
+        fs::remove_all(directory + last);
+    }
+}
+
+TEST_F(SecureLogTest, keepsNoLockThroughADescriptorThatAChildHasToo) {
+    Appender appender("svc", directory, 1000, 2);
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(60);
+        pause();
+    }
+    fs::remove(directory + "svc.log");
+    EXPECT_EQ(appender.write("a"), Appender::WRITTEN);
+    EXPECT_EQ(waitpid(child, nullptr, WNOHANG), 0);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+}
+
 TEST_F(SecureLogTest, findsItsFilesAgainWhenTheyHaveBeenDeleted) {
     Appender one("svc", directory, 1000, 2), other("svc", directory, 1000, 2);
     for (const char* name : {"svc.log", "svc.log.lck"}) {
@@ -201,9 +230,11 @@ TEST_F(SecureLogTest, losesNothingBetweenTwoSessionsAndTwoProcesses) {
 TEST(SecureRecord, isReadAsItWasWritten) {
     std::string file;
     std::vector<std::string> texts;
-    for (int length : {5, 6, 7, 8, 28, 29, 32, 33, 60, 100, 10'000, 200'000}) {
-        texts.push_back(std::string(size_t(length), 'x'));
-        file += encode(EncryptLogging::buildRecord(KEY, texts.back()));
+    std::vector<size_t> lengths{100, 10'000, 200'000};
+    for (size_t length = 1; length <= 60; ++length) lengths.push_back(length);
+    for (const size_t length : lengths) {
+        file += encode(EncryptLogging::buildRecord(KEY, std::string(length, 'x')));
+        texts.push_back(length > 4 ? std::string(length, 'x') : "ERROR During Hash Check");
     }
     EXPECT_EQ(read(file), texts);
 }
@@ -254,18 +285,38 @@ TEST_F(SecureLogTest, writesEverythingBeforeItEnds) {
     EXPECT_THAT(records[999], EndsWith(" 999\n[INFO] 999\n"));
 }
 
+TEST_F(SecureLogTest, signsWithTheKeyThatLiesBesideTheLog) {
+    const std::string path = directory + "svc.log.key";
+    for (const bool isReplaced : {false, true}) {
+        std::optional<EncryptLogging::Key> key;
+        {
+            EncryptLogging logger("svc", directory, 1, 0);
+            key = EncryptLogging::loadKey(path);
+            fs::remove(path);
+            if (isReplaced) key = EncryptLogging::loadKey(path);
+            EXPECT_EQ(logger.log(qutl::Severity::INFO, "x"), 0);
+        }
+        EXPECT_EQ(EncryptLogging::loadKey(path), key);
+        EXPECT_THAT(read(get("svc.log"), key.value()), ElementsAre(EndsWith("[INFO] x\n")));
+    }
+}
+
+TEST_F(SecureLogTest, letsNoServiceNameAFileOfItsChoice) {
+    SecureLoggingConfig config;
+    config.filePath = directory;
+    const SecureLoggerImpl logger(std::string_view(".profile\0", 9), config);
+    EXPECT_THAT(files(), ElementsAre(".profile_.log", ".profile_.log.key", ".profile_.log.lck"));
+}
+
 TEST_F(SecureLogTest, doesNotWaitForEverForOthersToUnlockItsFiles) {
-    const int lock = openPrivateFile(directory + "svc.log.lck");
-    struct flock whole {};
-    whole.l_type = F_WRLCK;
-    ASSERT_EQ(fcntl(lock, F_OFD_SETLK, &whole), 0);
+    ASSERT_TRUE(LogFileUtil::lockFile(LogFileUtil::openPrivateFile(directory + "svc.log.lck")));
     testing::internal::CaptureStderr();
     {
         EncryptLogging logger("svc", directory, 1000, 1);
-        for (int i = 0; i < 3; ++i) EXPECT_EQ(logger.log(qutl::Severity::INFO, "x"), 0);
+        for (int i = 0; i < 270'000; ++i) ASSERT_EQ(logger.log(qutl::Severity::INFO, "x"), 0);
     }
-    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Lost 3 records"));
-    // The lock stays: the writer that waits for it would write while the directory is removed.
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Lost 262144 records"));  // as many as may wait
+    // The lock stays: the writer that waits for it would make its files again while the directory is removed.
 }
 
 TEST(SecureLogger, takesNothingWithoutFiles) {
