@@ -59,9 +59,8 @@ struct Rotation {
 
 Rotation setUp(LogObserver* logObserver) {
     const Severity::Level level = readLevel();
-    static qutl::FileObserver& fileObserver =
-        *new qutl::FileObserver(Severity::OFF);  // stays, as the log observer does
-    fileObserver.useLocalTime(true);
+    static auto& fileObserver = *new qutl::FileObserver(Severity::OFF);  // stays, as the log observer does
+    fileObserver.useLocalTime();
     fileObserver.setLogFormat(FORMAT, FORMAT);
 
     Rotation rotation;

@@ -17,6 +17,13 @@
 
 namespace Tarnwell {
 
+// A name and a value, for those who fix the name in one place.
+template <class T>
+struct LogAttribute {
+    std::string_view name;  // a literal
+    T value;
+};
+
 class LogMessage {
 public:
     // What log statements take, and correlation ids, elements and messages.
@@ -34,6 +41,10 @@ public:
         append(&attributes, value);
         attributes.push_back(' ');
         return *this;
+    }
+    template <class T>
+    LogMessage& addAttribute(const LogAttribute<T>& attribute) {
+        return addAttribute(attribute.name, attribute.value);
     }
 
     void appendTo(std::string* text) const;

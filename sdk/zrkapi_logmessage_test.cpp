@@ -24,7 +24,7 @@ TEST(LogMessage, putsAttributesBehindItsText) {
     const char* const none = nullptr;
     EXPECT_EQ(print(LogMessage() << "Lost " << 3u << ' ' << true << none << UINT64_MAX),
               "Lost 3 118446744073709551615");
-    EXPECT_EQ(print(LogMessage().addAttribute("count", 3)), " { count=3 } ");
+    EXPECT_EQ(print(LogMessage().addAttribute(LogAttribute<int>{"count", 3})), " { count=3 } ");
     EXPECT_EQ(print((LogMessage() << "x").addAttribute("a", "1").addAttribute("b", -2).addAttribute("a", 4294967295u)),
               "x { b=-2 a=1 a=4294967295 } ");
 }

@@ -62,7 +62,10 @@ std::string backupName(std::string fileName, int index) {
 
 void keepBackups(int count, const std::string& fileName, const std::string& rotatedFileName) {
     using qens::FilesystemUtil;
-    for (int i = count - 1; i >= 1; --i) {
+    // A count that means "all of them" must not hold logging up while each of its names is tried.
+    int last = std::min(count - 1, 1000);
+    while (last < count - 1 && FilesystemUtil::exists(backupName(fileName, last + 1).c_str())) ++last;
+    for (int i = last; i >= 1; --i) {
         const std::string name = backupName(fileName, i);
         if (FilesystemUtil::exists(name.c_str())) {
             FilesystemUtil::rename(name.c_str(), backupName(fileName, i + 1).c_str());
@@ -101,13 +104,16 @@ void LogObserver::setCallback(zrkapi_LogCallback function, int threshold) {
         pthread_atfork(nullptr, nullptr, [] { instance()->forgetThreads(); });
     }
     if (qutl::FileObserver* const observer = d_fileObserver) observer->setStdoutThreshold(Severity::OFF);
-    replaceCallback(function, threshold);
+    const std::shared_ptr<Callback> previous = replaceCallback(function, threshold);
+    updateLevels();
+    waitForCalls(previous.get());
 }
 
+// Takes no other lock: in a child process, those who held one are gone.
 void LogObserver::close() {
     const qormt::LockGuard guard(d_mutex);
     d_isClosed = true;
-    replaceCallback(nullptr, Severity::OFF);
+    waitForCalls(replaceCallback(nullptr, Severity::OFF).get());
 }
 
 // Nobody would unlock the mutex for those who held it, nor end the calls that they were in. The child's end must not
@@ -119,15 +125,15 @@ void LogObserver::forgetThreads() {
     if (d_callback) d_callback = std::make_shared<Callback>(Callback{d_callback->function, d_callback->threshold});
 }
 
-void LogObserver::replaceCallback(zrkapi_LogCallback function, int threshold) {
-    if (t_isInCallback && d_callback) {  // this thread would wait for itself
-        d_callback->function = function;
-        d_callback->threshold = threshold;
-        return updateLevels();
-    }
-    const auto previous = std::exchange(d_callback, std::make_shared<Callback>(Callback{function, threshold}));
-    updateLevels();
-    while (previous && previous->numRunning > 0) d_callbackEnded.wait(d_mutex);
+std::shared_ptr<LogObserver::Callback> LogObserver::replaceCallback(zrkapi_LogCallback function, int threshold) {
+    if (!t_isInCallback) return std::exchange(d_callback, std::make_shared<Callback>(Callback{function, threshold}));
+    d_callback->function = function;
+    d_callback->threshold = threshold;
+    return nullptr;  // this thread would wait for itself
+}
+
+void LogObserver::waitForCalls(const Callback* callback) {
+    while (callback && callback->numRunning > 0) d_callbackEnded.wait(d_mutex);
 }
 
 void LogObserver::enableRotation(int numBackups, int kilobytes) {

@@ -40,7 +40,9 @@ private:
 
     void close();          // at the end of the process, when the application's objects go
     void forgetThreads();  // in a new child process, which has only the thread that made it
-    void replaceCallback(zrkapi_LogCallback function, int threshold) REQUIRES(d_mutex);
+    // Returns the one whose calls are to be waited for, if any.
+    std::shared_ptr<Callback> replaceCallback(zrkapi_LogCallback function, int threshold) REQUIRES(d_mutex);
+    void waitForCalls(const Callback* callback) REQUIRES(d_mutex);
     void updateLevels() REQUIRES(d_mutex);
 
     std::atomic<qutl::FileObserver*> d_fileObserver{nullptr};

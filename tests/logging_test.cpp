@@ -1,5 +1,6 @@
 // Logging as a program meets it: set up by the environment, once in a process. So every case has a process of its own.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <zrkapi.h>
@@ -34,7 +35,7 @@ Output run(const Environment& environment, const std::function<void()>& program)
     if (child == 0) {
         for (const auto& [name, value] : environment) setenv(name.c_str(), value.c_str(), 1);
         program();
-        std::exit(0);
+        std::exit(testing::Test::HasFailure());
     }
     int status = -1;
     waitpid(child, &status, 0);
@@ -137,6 +138,7 @@ TEST_F(LogFile, tellsWhatIsWrongWithItsRotation) {
 TEST_F(LogFile, keepsNumberedBackups) {
     const std::pair<const char*, std::set<std::string>> cases[] = {
         {"app.log", {"app.1.log", "app.2.log", "app.log"}},
+        {"app", {"app", "app.1", "app.2"}},
         {"app.txt", {"app.txt", "app.txt.1", "app.txt.2"}},
         {"app.log.txt", {"app.1.log.txt", "app.2.log.txt", "app.log.txt"}},
     };
@@ -154,6 +156,42 @@ TEST_F(LogFile, keepsNumberedBackups) {
         EXPECT_EQ(files, names);
         fs::remove_all(inner);
     }
+}
+
+TEST_F(LogFile, losesNoRecordOfManyThreadsHoweverManyBackupsItMayKeep) {
+    constexpr int numThreads = 8, numRecords = 3000;
+    run({{"ZRKAPI_LOGFILE", directory / "app.log"},
+         {"ZRKAPI_LOGFILECOUNT", "2147483647"},
+         {"ZRKAPI_LOGFILELIMIT", "1"}},
+        [] {
+            std::vector<std::jthread> threads;
+            for (int i = 0; i < numThreads; ++i) {
+                threads.emplace_back([] {
+                    for (int i = 0; i < numRecords; ++i) zrkapi_Logging_logTestMessage(ZRKAPI_LOGGING_ERROR);
+                });
+            }
+        });
+    std::set<std::string> files;
+    std::string text;
+    for (const auto& entry : fs::directory_iterator(directory)) {
+        files.insert(entry.path().filename());
+        text += contents(entry.path());
+    }
+    EXPECT_THAT(files, testing::ElementsAre("app.1.log", "app.2.log", "app.3.log", "app.log"));
+    EXPECT_EQ(severitiesIn(text).size(), size_t{numThreads * numRecords});
+}
+
+TEST_F(LogFile, mayBeAPipe) {
+    const fs::path pipe = directory / "pipe";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    FILE* const reader = popen(("cat " + pipe.string() + " > " + (directory / "copy").string()).c_str(), "r");
+    const Output output = run({{"ZRKAPI_LOGFILE", pipe}, {"ZRKAPI_LOGFILELIMIT", "1"}}, [] {
+        for (int i = 0; i < 10'000; ++i) zrkapi_Logging_logTestMessage(ZRKAPI_LOGGING_ERROR);
+    });
+    pclose(reader);
+    EXPECT_EQ(output.standardOutput + output.standardError, "");
+    EXPECT_EQ(severitiesIn(contents(directory / "copy")).size(), 10'000u);
+    EXPECT_TRUE(fs::is_fifo(pipe));
 }
 
 TEST(LogCallback, receivesWhatReachesItsThreshold) {

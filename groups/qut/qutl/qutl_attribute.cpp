@@ -1,6 +1,7 @@
 #include "qutl_attribute.h"
 
 #include "qenb_print.h"
+#include "qorim_printer.h"
 
 namespace Tarnwell::qutl {
 
@@ -12,6 +13,14 @@ std::ostream& Attribute::print(std::ostream& stream, int level, int spacesPerLev
         },
         value);
     return stream << " ]" << (spacesPerLevel >= 0 ? "\n" : "");
+}
+
+std::ostream& DefaultAttributeContainer::print(std::ostream& stream, int level, int spacesPerLevel) const {
+    const qorim::Printer printer(&stream, level, spacesPerLevel);
+    printer.start();
+    for (const Attribute& attribute : attributes) printer.printAttribute("", attribute);
+    printer.end();
+    return stream;
 }
 
 }  // namespace Tarnwell::qutl

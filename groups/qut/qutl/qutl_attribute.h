@@ -24,10 +24,13 @@ class AttributeContainer {
 public:
     virtual ~AttributeContainer() = default;
     virtual bool hasValue(const Attribute& attribute) const = 0;
+    virtual std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const = 0;
 };
 
 struct DefaultAttributeContainer : AttributeContainer {
     bool hasValue(const Attribute& attribute) const override { return attributes.contains(attribute); }
+    std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const override;
+    bool operator==(const DefaultAttributeContainer& other) const { return attributes == other.attributes; }
 
     std::set<Attribute> attributes;
 };

@@ -1,11 +1,20 @@
 #include "qutl_attributecontext.h"
 
+#include <bitset>
+
+#include "qorim_printer.h"
+
 namespace Tarnwell::qutl {
 
-AttributeContext& AttributeContext::getContext() {
-    static thread_local AttributeContext context;
-    return context;
-}
+namespace {
+
+thread_local std::optional<AttributeContext> t_context;
+
+}  // namespace
+
+AttributeContext& AttributeContext::getContext() { return t_context ? *t_context : t_context.emplace(); }
+AttributeContext* AttributeContext::lookupContext() { return t_context ? &*t_context : nullptr; }
+void AttributeContext::removeContext() { t_context.reset(); }
 
 AttributeContext::Position AttributeContext::pushFront(const AttributeContainer* container) {
     forgetResults();
@@ -17,22 +26,40 @@ void AttributeContext::remove(Position position) {
     d_containers.erase(position);
 }
 
-ThresholdLevels AttributeContext::raisedLevels(const Category& category) {
+std::ostream& AttributeContext::print(std::ostream& stream, int level, int spacesPerLevel) const {
+    const qorim::Printer printer(&stream, level, spacesPerLevel);
+    printer.start();
+    printer.printIndentation();
+    const qorim::Printer list(&stream, -(printer.level() + 1), spacesPerLevel);
+    list.start();
+    for (const AttributeContainer* container : d_containers) list.printAttribute("", *container);
+    list.end();
+    printer.printAttribute("", std::array<std::bitset<RuleSet::maxNumRules>, 2>{d_active, d_evaluated});
+    printer.end();
+    return stream;
+}
+
+uint32_t AttributeContext::activeRules(const Category& category) {
     if (!category.manager().isCurrent(d_rules)) {
         d_rules = category.manager().rules();
         forgetResults();
     }
     const uint32_t relevant = category.relevantRules();
-    ThresholdLevels levels = category.levels();
-    for (size_t id = 0; id < RuleSet::maxNumRules; ++id) {
+    for (int id = 0; id < RuleSet::maxNumRules; ++id) {
         const uint32_t bit = uint32_t{1} << id;
-        const std::optional<Rule>& rule = d_rules->rules[id];
-        if (!(relevant & bit) || !rule) continue;
-        if (!(d_evaluated & bit)) {
-            d_evaluated |= bit;
-            if (rule->evaluate(d_containers)) d_active |= bit;
-        }
-        if (d_active & bit) levels.raiseTo(rule->levels);
+        const Rule* const rule = d_rules->getRuleById(id);
+        if (!rule || !(relevant & ~d_evaluated & bit)) continue;
+        d_evaluated |= bit;
+        if (rule->evaluate(d_containers)) d_active |= bit;
+    }
+    return relevant & d_active;
+}
+
+ThresholdLevels AttributeContext::raisedLevels(const Category& category) {
+    const uint32_t active = activeRules(category);
+    ThresholdLevels levels = category.levels();
+    for (int id = 0; id < RuleSet::maxNumRules; ++id) {
+        if (active >> id & 1) levels.raiseTo(d_rules->getRuleById(id)->levels);
     }
     return levels;
 }

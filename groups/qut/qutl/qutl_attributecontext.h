@@ -9,7 +9,10 @@ namespace Tarnwell::qutl {
 
 class AttributeContext {
 public:
-    static AttributeContext& getContext();  // the calling thread's, which ends with it
+    // The calling thread's, which is made on first use and ends with the thread.
+    static AttributeContext& getContext();
+    static AttributeContext* lookupContext();  // null where there is none
+    static void removeContext();
 
     // The levels that the category has for the calling thread: its own, raised by the rules that hold.
     static ThresholdLevels determineThresholdLevels(const Category& category) {
@@ -21,7 +24,13 @@ public:
     Position pushFront(const AttributeContainer* container);
     void remove(Position position);
 
+    bool hasRelevantActiveRules(const Category& category) { return activeRules(category) != 0; }
+
+    // The containers, the rules that hold, and those that have been looked at.
+    std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const;
+
 private:
+    uint32_t activeRules(const Category& category);
     ThresholdLevels raisedLevels(const Category& category);
     void forgetResults() { d_evaluated = d_active = 0; }
 

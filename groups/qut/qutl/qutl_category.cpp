@@ -1,5 +1,7 @@
 #include "qutl_category.h"
 
+#include <utility>
+
 namespace Tarnwell::qutl {
 
 void Category::setLevels(const ThresholdLevels& levels) {
@@ -42,7 +44,9 @@ void Category::unlinkHolders() {
 }
 
 CategoryManager::CategoryManager(const LoggerManagerConfiguration& configuration)
-    : d_configuration(configuration), d_defaultLevels(configuration.defaults.levels()) {
+    : d_configuration(configuration),
+      d_defaultLevels(configuration.defaults.levels()),
+      d_thresholdCallback(configuration.defaultThresholdCallback) {
     const qormt::LockGuard guard(d_mutex);
     add("", d_defaultLevels);
 }
@@ -56,9 +60,10 @@ Category& CategoryManager::setCategory(std::string_view name, CategoryHolder* ho
     const std::string filteredName = filter(name);
     qormt::LockGuard guard(d_mutex);
     Category* category = use(filteredName);
-    if (!category && d_configuration.defaultThresholdCallback) {
+    if (!category && d_thresholdCallback) {
+        auto callback = d_thresholdCallback;
         guard.unlock();
-        const ThresholdLevels levels = d_configuration.defaultThresholdCallback(filteredName);
+        const ThresholdLevels levels = std::exchange(callback, nullptr)(filteredName);
         guard.lock();
         category = use(filteredName);
         if (!category) category = add(filteredName, levels);
@@ -105,6 +110,25 @@ int CategoryManager::setThresholdLevels(std::string_view pattern, const Threshol
     return category ? 1 : 0;
 }
 
+Category* CategoryManager::setCategoryLevels(std::string_view name, const ThresholdLevels& levels) {
+    const std::string filteredName = filter(name);
+    const qormt::LockGuard guard(d_mutex);
+    Category* const category = find(filteredName);
+    if (!category) return add(filteredName, levels);
+    category->setLevels(levels);
+    return category;
+}
+
+void CategoryManager::setCategoryThresholdsToCurrentDefaults(Category* category) {
+    const qormt::LockGuard guard(d_mutex);
+    category->setLevels(d_defaultLevels);
+}
+
+void CategoryManager::setCategoryThresholdsToFactoryDefaults(Category* category) {
+    const qormt::LockGuard guard(d_mutex);
+    category->setLevels(factoryThresholdLevels());
+}
+
 void CategoryManager::setAllThresholdLevels(const ThresholdLevels& levels) {
     const qormt::LockGuard guard(d_mutex);
     d_defaultLevels = levels;
@@ -119,6 +143,11 @@ void CategoryManager::setDefaultThresholdLevels(const ThresholdLevels& levels) {
 ThresholdLevels CategoryManager::defaultThresholdLevels() const {
     const qormt::LockGuard guard(d_mutex);
     return d_defaultLevels;
+}
+
+void CategoryManager::setDefaultThresholdLevelsCallback(LoggerManagerConfiguration::ThresholdCallback callback) {
+    const qormt::LockGuard guard(d_mutex);
+    d_thresholdCallback.swap(callback);
 }
 
 void CategoryManager::setMaxNumCategories(int count) {
@@ -137,24 +166,23 @@ int CategoryManager::numCategories() const {
 }
 
 int CategoryManager::addRule(const Rule& rule) {
-    const qormt::LockGuard guard(d_mutex);
-    RuleSet rules = *d_rules;
-    if (rules.addRule(rule) < 0) return 0;
-    setRules(rules);
-    return 1;
+    return changeRules([&](RuleSet* held) { return held->addRule(rule) >= 0 ? 1 : 0; });
+}
+
+int CategoryManager::addRules(const RuleSet& rules) {
+    return changeRules([&](RuleSet* held) { return held->addRules(rules); });
 }
 
 int CategoryManager::removeRule(const Rule& rule) {
-    const qormt::LockGuard guard(d_mutex);
-    RuleSet rules = *d_rules;
-    if (rules.removeRule(rule) == 0) return 0;
-    setRules(rules);
-    return 1;
+    return changeRules([&](RuleSet* held) { return held->removeRule(rule); });
+}
+
+int CategoryManager::removeRules(const RuleSet& rules) {
+    return changeRules([&](RuleSet* held) { return held->removeRules(rules); });
 }
 
 void CategoryManager::removeAllRules() {
-    const qormt::LockGuard guard(d_mutex);
-    setRules({});
+    changeRules([](RuleSet* held) { return std::exchange(*held, {}).numRules(); });
 }
 
 std::shared_ptr<const RuleSet> CategoryManager::rules() const {
@@ -194,10 +222,15 @@ int CategoryManager::setLevels(std::string_view prefix, const ThresholdLevels& l
     return count;
 }
 
-void CategoryManager::setRules(const RuleSet& rules) {
-    d_rules = std::make_shared<RuleSet>(rules);
-    d_currentRules = d_rules.get();
-    for (const auto& [name, category] : d_categories) category->setRules(rules);
+int CategoryManager::changeRules(const std::function<int(RuleSet*)>& change) {
+    const qormt::LockGuard guard(d_mutex);
+    const auto rules = std::make_shared<RuleSet>(*d_rules);
+    const int numChanged = change(rules.get());
+    if (numChanged == 0) return 0;
+    d_rules = rules;
+    d_currentRules = rules.get();
+    for (const auto& [name, category] : d_categories) category->setRules(*rules);
+    return numChanged;
 }
 
 }  // namespace Tarnwell::qutl

@@ -70,20 +70,27 @@ public:
     // Of the category of this name, or of all whose names begin with what stands before an asterisk at the pattern's
     // end. Returns their number.
     int setThresholdLevels(std::string_view pattern, const ThresholdLevels& levels);
+    // Of the category of this name, which is made where it doesn't exist; null if there are as many as there may be.
+    Category* setCategoryLevels(std::string_view name, const ThresholdLevels& levels);
+    void setCategoryThresholdsToCurrentDefaults(Category* category);
+    void setCategoryThresholdsToFactoryDefaults(Category* category);
     // Of all categories, also of those to come.
     void setAllThresholdLevels(const ThresholdLevels& levels);
 
     void setDefaultThresholdLevels(const ThresholdLevels& levels);
     ThresholdLevels defaultThresholdLevels() const;
+    void setDefaultThresholdLevelsCallback(LoggerManagerConfiguration::ThresholdCallback callback);
     const ThresholdLevels& factoryThresholdLevels() const { return d_configuration.defaults.levels(); }
 
     void setMaxNumCategories(int count);  // 0: any number
     int maxNumCategories() const;
     int numCategories() const;
 
-    // These return 1, or 0 if they have changed nothing.
-    int addRule(const Rule& rule);  // there may be 32
+    // These return how many rules they have added or removed. There may be 32.
+    int addRule(const Rule& rule);
+    int addRules(const RuleSet& rules);
     int removeRule(const Rule& rule);
+    int removeRules(const RuleSet& rules);
     void removeAllRules();
     // What they change is a new set: threads that use the one before keep it.
     std::shared_ptr<const RuleSet> rules() const;
@@ -95,11 +102,12 @@ private:
     Category* use(std::string_view name) REQUIRES(d_mutex);  // as find(), for a new user
     Category* add(std::string_view name, const ThresholdLevels& levels) REQUIRES(d_mutex);
     int setLevels(std::string_view prefix, const ThresholdLevels& levels) REQUIRES(d_mutex);
-    void setRules(const RuleSet& rules) REQUIRES(d_mutex);
+    int changeRules(const std::function<int(RuleSet*)>& change);  // which tells how many it has changed
 
     const LoggerManagerConfiguration d_configuration;
     mutable qormt::Mutex d_mutex;
     ThresholdLevels d_defaultLevels GUARDED_BY(d_mutex);
+    LoggerManagerConfiguration::ThresholdCallback d_thresholdCallback GUARDED_BY(d_mutex);
     unsigned d_maxNumCategories GUARDED_BY(d_mutex) = 0;
     std::map<std::string_view, std::unique_ptr<Category>> d_categories GUARDED_BY(d_mutex);  // by their own names
     std::shared_ptr<const RuleSet> d_rules GUARDED_BY(d_mutex) = std::make_shared<RuleSet>();

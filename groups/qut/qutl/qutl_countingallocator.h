@@ -1,6 +1,7 @@
 // Knows how much memory is held through it. For one thread.
 #pragma once
 
+#include "qenma_blocklist.h"
 #include "qorma_default.h"
 
 namespace Tarnwell::qutl {
@@ -11,7 +12,7 @@ public:
         : d_allocator(qorma::Default::allocator(allocator)) {}
 
     void* allocate(size_t size) override {
-        const size_t total = (size + HEADER_SIZE - 1) / HEADER_SIZE * HEADER_SIZE + HEADER_SIZE;
+        const size_t total = qenma::withHeader(size, HEADER_SIZE);
         void* const block = d_allocator->allocate(total);
         *static_cast<size_t*>(block) = total;
         d_numBytesTotal += total;

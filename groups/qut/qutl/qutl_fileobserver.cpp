@@ -41,13 +41,13 @@ std::pair<std::string, std::string> FileObserver::logFormats() const {
     return {d_file.format(), d_stdoutFormatter.format()};
 }
 
-void FileObserver::useLocalTime(bool isLocal) {
+void FileObserver::setLocalTime(bool isLocal) {
     const qormt::LockGuard guard(d_mutex);
     d_stdoutFormatter.useLocalTime(isLocal);
-    d_file.useLocalTime(isLocal);
+    isLocal ? d_file.useLocalTime() : d_file.useUtc();
 }
 
-void FileObserver::enableStdoutPrefix(bool isEnabled) {
+void FileObserver::setStdoutPrefix(bool isEnabled) {
     const qormt::LockGuard guard(d_mutex);
     if (isEnabled == d_isStdoutPrefixEnabled) return;
     d_isStdoutPrefixEnabled = isEnabled;
@@ -59,7 +59,7 @@ bool FileObserver::isStdoutPrefixEnabled() const {
     return d_isStdoutPrefixEnabled;
 }
 
-void FileObserver::enableUserFields(bool isEnabled) {
+void FileObserver::setUserFields(bool isEnabled) {
     const qormt::LockGuard guard(d_mutex);
     if (isEnabled == d_isUserFieldsEnabled) return;
     d_isUserFieldsEnabled = isEnabled;

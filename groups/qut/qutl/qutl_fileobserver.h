@@ -19,20 +19,30 @@ public:
 
     void setLogFormat(const std::string& fileFormat, const std::string& stdoutFormat);
     std::pair<std::string, std::string> logFormats() const;  // of the file, and of standard output
-    void useLocalTime(bool isLocal);                         // UTC at first
+
+    // UTC at first.
+    void useLocalTime() { setLocalTime(true); }
+    void useUtc() { setLocalTime(false); }
+    bool isLocalTime() const { return d_file.isLocalTime(); }
 
     // Date, process and thread, on standard output.
-    void enableStdoutPrefix(bool isEnabled);
+    void enableStdoutPrefix() { setStdoutPrefix(true); }
+    void disableStdoutPrefix() { setStdoutPrefix(false); }
     bool isStdoutPrefixEnabled() const;
 
     // Takes the user fields out of formats that nobody has changed, and puts them back.
-    void enableUserFields(bool isEnabled);
+    void disableUserFields() { setUserFields(false); }
+    void enableUserFields() { setUserFields(true); }
     bool isUserFieldsEnabled() const;
 
     using Observer::publish;
     void publish(const Record& record, const Transmission::Context& context) override;
 
 private:
+    void setLocalTime(bool isLocal);
+    void setStdoutPrefix(bool isEnabled);
+    void setUserFields(bool isEnabled);
+
     mutable qormt::Mutex d_mutex;  // also keeps the file's rotations in order
     int d_stdoutThreshold GUARDED_BY(d_mutex);
     RecordStringFormatter d_stdoutFormatter GUARDED_BY(d_mutex);

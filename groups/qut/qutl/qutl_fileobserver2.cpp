@@ -90,6 +90,7 @@ bool hasTimeField(const std::string& pattern) {
 int FileObserver2::enableFileLogging(const std::string& fileNamePattern, bool appendsTimestamp) {
     const qormt::LockGuard guard(d_mutex);
     if (d_descriptor != -1) return 1;
+    d_sizeNotRotated = 0;
     d_fileNamePattern = fileNamePattern;
     if (appendsTimestamp && !hasTimeField(fileNamePattern)) d_fileNamePattern += ".%T";
     setFileName();
@@ -120,9 +121,25 @@ std::string FileObserver2::format() const {
     return d_formatter.format();
 }
 
-void FileObserver2::useLocalTime(bool isLocal) {
+void FileObserver2::setRecordFormatFunction(RecordFormatFunction function) {
+    const qormt::LockGuard guard(d_mutex);
+    d_formatFunction.swap(function);
+}
+
+void FileObserver2::setLocalTime(bool isLocal) {
     const qormt::LockGuard guard(d_mutex);
     d_formatter.useLocalTime(isLocal);
+}
+
+bool FileObserver2::isLocalTime() const {
+    const qormt::LockGuard guard(d_mutex);
+    return !d_formatter.timestampOffset();
+}
+
+qent::DatetimeInterval FileObserver2::localTimeOffset() const {
+    const qormt::LockGuard guard(d_mutex);
+    const qent::Datetime time = d_descriptor == -1 ? qent::CurrentTimeSource::nowAsDatetimeUtc() : d_openTime;
+    return toLocal(time) - time;
 }
 
 void FileObserver2::rotateOnSize(int kilobytes) {
@@ -166,7 +183,7 @@ void FileObserver2::publish(const Record& record, const Transmission::Context&) 
     qormt::LockGuard guard(d_mutex);
     if (d_descriptor == -1) return;
     const int status = isRotationDue(record) ? rotate(&rotatedFileName) : NO_ROTATION;
-    if (d_descriptor != -1) write(d_formatter(record));
+    if (d_descriptor != -1) write(d_formatFunction ? d_formatFunction(record) : d_formatter(record));
     guard.unlock();
     callRotationCallback(status, rotatedFileName);
 }
@@ -199,8 +216,8 @@ void FileObserver2::write(const std::string& line) {
 }
 
 bool FileObserver2::isRotationDue(const Record& record) const {
-    if (d_rotationSize != 0 && d_isRegularFile && d_size > d_sizeNotRotated + int64_t{d_rotationSize} * 1024)
-        return true;
+    if (!d_isRegularFile) return false;
+    if (d_rotationSize != 0 && d_size > d_sizeNotRotated + int64_t{d_rotationSize} * 1024) return true;
     return d_rotationInterval.totalSeconds() >= 1 && record.datetime() >= d_nextRotationTime;
 }
 

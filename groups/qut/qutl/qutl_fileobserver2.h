@@ -27,16 +27,27 @@ public:
 
     void setFormat(const std::string& format);
     std::string format() const;
-    void useLocalTime(bool isLocal);  // for lines and file names; UTC at first
+    // Makes the lines in place of the format; null: no more.
+    using RecordFormatFunction = std::function<std::string(const Record& record)>;
+    void setRecordFormatFunction(RecordFormatFunction function);
 
-    // A file isn't written any more once it is larger. 0: any size. Only regular files have one.
+    // For lines and file names; UTC at first.
+    void useLocalTime() { setLocalTime(true); }
+    void useUtc() { setLocalTime(false); }
+    bool isLocalTime() const;
+    qent::DatetimeInterval localTimeOffset() const;  // when the file was opened; now where none is open
+
+    // A file isn't written any more once it is larger. 0: any size. Pipes and devices are never rotated,
+    // by size or by time.
     void rotateOnSize(int kilobytes);
+    void disableSizeRotation() { rotateOnSize(0); }
     int rotationSize() const;
 
     // At every multiple of the interval from the local start time on, which is now where none is given. Intervals of
     // less than a second mean never.
     void rotateOnTimeInterval(const qent::DatetimeInterval& interval,
                               const std::optional<qent::Datetime>& startTime = std::nullopt);
+    void disableTimeIntervalRotation() { rotateOnTimeInterval({}); }
     qent::DatetimeInterval rotationInterval() const;
 
     void forceRotation();
@@ -48,6 +59,7 @@ public:
 private:
     static constexpr int NO_ROTATION = 1;
 
+    void setLocalTime(bool isLocal);
     void setFileName() REQUIRES(d_mutex);
     [[nodiscard]] int open() REQUIRES(d_mutex);
     [[nodiscard]] int close() REQUIRES(d_mutex);
@@ -66,6 +78,7 @@ private:
     std::string d_fileName GUARDED_BY(d_mutex);
     qent::Datetime d_openTime GUARDED_BY(d_mutex);  // UTC, as are all without another word
     RecordStringFormatter d_formatter GUARDED_BY(d_mutex);
+    RecordFormatFunction d_formatFunction GUARDED_BY(d_mutex);
 
     int d_rotationSize GUARDED_BY(d_mutex) = 0;
     int64_t d_sizeNotRotated GUARDED_BY(d_mutex) = 0;  // of a file that couldn't be renamed: no new try before it grows

@@ -130,6 +130,27 @@ TEST_F(FileObserverTest, rotatesAtMultiplesOfAnInterval) {
     qent::LocalTimeOffsetSource::install(before);
 }
 
+TEST_F(FileObserverTest, namesItsFilesByLocalTimeIfItIsToldTo) {
+    const auto before =
+        qent::LocalTimeOffsetSource::install([](const qent::Datetime&) { return qors::TimeInterval(3600, 0); });
+    FileObserver observer(Severity::OFF);
+    FileObserver2& file = observer.file();
+    observer.useLocalTime();
+    EXPECT_TRUE(observer.isLocalTime());
+    EXPECT_EQ(file.localTimeOffset().totalSeconds(), 3600);
+    file.setFormat("%i ");
+    ASSERT_EQ(file.enableFileLogging(path("app")), 0);
+    observer.publish(makeRecord("x"), {});
+    file.setRecordFormatFunction([](const Record& record) { return record.message; });
+    observer.publish(makeRecord("own"), {});
+    file.forceRotation();
+    observer.useUtc();
+    file.forceRotation();
+    EXPECT_THAT(files(), ElementsAre("app", "app.20240105_083000", "app.20240105_093000"));
+    EXPECT_EQ(contents("app.20240105_093000"), "2024-01-05T09:30:00+01:00 own");
+    qent::LocalTimeOffsetSource::install(before);
+}
+
 TEST_F(FileObserverTest, triesAFailedRenameAgainOnlyAfterAnotherFileSize) {
     const std::string longName(250, 'x');  // that no suffix fits
     FileObserver2 file;
@@ -212,14 +233,14 @@ TEST(FileObserver, printsWhatIsSevereInTheFormThatWasChosen) {
     };
     EXPECT_THAT(print(), HasSubstr(" WARN f:0  text \n"));
     EXPECT_EQ(print(Severity::INFO), "");
-    observer.enableStdoutPrefix(false);
+    observer.disableStdoutPrefix();
     EXPECT_EQ(print(), "\nWARN f:0  text \n");
-    observer.enableUserFields(false);
+    observer.disableUserFields();
     EXPECT_EQ(print(), "\nWARN f:0  text\n");
-    observer.enableUserFields(true);
+    observer.enableUserFields();
     EXPECT_EQ(print(), "\nWARN f:0  text \n");
     observer.setLogFormat("%m", "<%m>");
-    observer.enableUserFields(false);
+    observer.disableUserFields();
     EXPECT_EQ(print(), "<text>");
     EXPECT_THAT(observer.logFormats(), testing::Pair("%m", "<%m>"));
     observer.setStdoutThreshold(Severity::OFF);

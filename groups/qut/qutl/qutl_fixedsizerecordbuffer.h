@@ -16,12 +16,22 @@ class FixedSizeRecordBuffer {
 public:
     explicit FixedSizeRecordBuffer(int maxTotalSize) : d_maxTotalSize(size_t(maxTotalSize)) {}
 
-    // The oldest make room for the new one. -1 if it is too large for that.
-    int pushBack(const std::shared_ptr<const Record>& record);
-    std::vector<std::shared_ptr<const Record>> takeAll();  // the oldest first
+    // Those at the other end make room for the new one. -1 if it is too large for that.
+    int pushBack(const std::shared_ptr<const Record>& record) { return push(BACK, record); }
+    int pushFront(const std::shared_ptr<const Record>& record) { return push(FRONT, record); }
+    // Null if there is none.
+    std::shared_ptr<const Record> popBack() { return pop(BACK); }
+    std::shared_ptr<const Record> popFront() { return pop(FRONT); }
+
+    std::vector<std::shared_ptr<const Record>> takeAll();  // from front to back
     int length() const;
 
 private:
+    enum End { FRONT, BACK };
+
+    int push(End end, const std::shared_ptr<const Record>& record);
+    std::shared_ptr<const Record> pop(End end);
+    std::shared_ptr<const Record> take(End end) REQUIRES(d_mutex);
     size_t totalSize() const REQUIRES(d_mutex) { return d_numRecordBytes + d_allocator.numBytesTotal(); }
 
     const size_t d_maxTotalSize;

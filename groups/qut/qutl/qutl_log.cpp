@@ -1,8 +1,9 @@
 #include "qutl_log.h"
 
-#include <algorithm>
+#include <cerrno>
 #include <cstdarg>
 #include <cstdio>
+#include <mutex>
 
 #include "qutl_loggermanager.h"
 
@@ -13,9 +14,21 @@ namespace {
 void writeToStandardError(const Record& record) {
     char time[32];
     record.datetime().printToBuffer(time, sizeof time);
-    std::fprintf(stderr, "%s %d %llu %s %s %d UNINITIALIZED_LOGGER_MANAGER %s\n", time, record.processId,
-                 static_cast<unsigned long long>(record.threadId), Severity::toAscii(record.severity),
-                 record.fileName.c_str(), record.lineNumber, record.message.c_str());
+    const std::string line = std::string(time) + ' ' + std::to_string(record.processId) + ' ' +
+                             std::to_string(record.threadId) + ' ' + Severity::toAscii(record.severity) + ' ' +
+                             record.fileName + ' ' + std::to_string(record.lineNumber) +
+                             " UNINITIALIZED_LOGGER_MANAGER " + record.message + '\n';
+    std::fwrite(line.data(), 1, line.size(), stderr);
+}
+
+size_t messageBufferSize() {
+    const LoggerManager* const manager = LoggerManager::singleton();
+    return size_t((manager ? manager->configuration().defaults : LoggerManagerDefaults()).loggerBufferSize());
+}
+
+int formatInto(char* buffer, size_t size, const char* format, va_list arguments) {
+    const int length = std::vsnprintf(buffer, size, format, arguments);
+    return length >= 0 && size_t(length) < size ? length : -1;
 }
 
 }  // namespace
@@ -28,6 +41,12 @@ ObjectCategory::~ObjectCategory() {
 const Category* Log::setCategory(CategoryHolder* holder, const char* categoryName) {
     LoggerManager* const manager = LoggerManager::singleton();
     return manager ? &manager->categories().setCategory(categoryName, holder) : nullptr;
+}
+
+const Category* Log::setCategoryHierarchically(CategoryHolder* holder, const char* categoryName) {
+    if (LoggerManager* const manager = LoggerManager::singleton())
+        manager->categories().addCategoryHierarchically(categoryName);
+    return setCategory(holder, categoryName);
 }
 
 bool Log::isCategoryEnabled(const CategoryHolder& holder, int severity) {
@@ -52,27 +71,53 @@ void Log::logMessage(const Category* category, int severity, std::shared_ptr<Rec
     writeToStandardError(*record);
 }
 
+void Log::logMessage(const Category* category, int severity, const char* fileName, int lineNumber,
+                     const char* message) {
+    LogStream(category, fileName, lineNumber, severity) << message;
+}
+
+int Log::format(char* buffer, size_t size, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    const int length = formatInto(buffer, size, format, arguments);
+    va_end(arguments);
+    return length;
+}
+
+std::vector<char> Log::obtainMessageBuffer() { return std::vector<char>(messageBufferSize()); }
+
+char* Log::obtainMessageBuffer(qormt::Mutex** mutex, int* size) NO_THREAD_SAFETY_ANALYSIS {
+    static constinit qormt::Mutex sharedMutex;
+    static std::vector<char>& shared = *new std::vector<char>;
+    std::unique_lock guard(sharedMutex);
+    shared.resize(messageBufferSize());
+    *size = int(shared.size());
+    *mutex = guard.release();
+    return shared.data();
+}
+
+void Log::releaseMessageBuffer(qormt::Mutex* mutex) NO_THREAD_SAFETY_ANALYSIS { mutex->unlock(); }
+
 Statement::Statement(const Category* category, const char* fileName, int lineNumber, int severity)
     : d_category(category), d_severity(severity), d_record(Log::getRecord(category, fileName, lineNumber)) {}
 
 Statement::~Statement() {
+    const int error = errno;
     try {
         Log::logMessage(d_category, d_severity, std::move(d_record));
     } catch (...) {  // out of memory: this record is lost, the process goes on
     }
+    errno = error;
 }
 
 int LogFormatter::format(const char* format, ...) {
-    const LoggerManager* const manager = LoggerManager::singleton();
-    const LoggerManagerDefaults defaults = manager ? manager->configuration().defaults : LoggerManagerDefaults();
-    const int room = defaults.loggerBufferSize() - 1;
-    message().resize(size_t(room));
+    std::vector<char> buffer = Log::obtainMessageBuffer();
     va_list arguments;
     va_start(arguments, format);
-    const int length = std::vsnprintf(message().data(), size_t(room) + 1, format, arguments);
+    const int length = formatInto(buffer.data(), buffer.size(), format, arguments);
     va_end(arguments);
-    message().resize(size_t(std::clamp(length, 0, room)));
-    return length <= room ? length : -1;
+    message() = buffer.data();
+    return length;
 }
 
 }  // namespace Tarnwell::qutl

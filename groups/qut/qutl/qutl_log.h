@@ -4,17 +4,23 @@
 //     ZRK_LOG(WARN) << "Lost " << count << " messages";     // evaluates nothing where WARN is not wanted
 //     ZRK_LOG_TO(d_category, INFO) << ...;                  // an object's own holder
 //
-// Statements never fail. They may stand under a component's own lock, since logging never calls back into components.
-// Until the logger manager exists, records of severity WARN and above go to standard error and others nowhere.
+// Statements never fail, and publishing leaves errno alone. They may stand under a component's own lock, since logging
+// never calls back into components. Until the logger manager exists, records of severity WARN and above go to standard
+// error and others nowhere.
 #pragma once
 
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "qutl_record.h"
 #include "qutl_severity.h"
 #include "qutl_text.h"
+
+namespace Tarnwell::qormt {
+class Mutex;
+}
 
 namespace Tarnwell::qutl {
 
@@ -39,12 +45,25 @@ struct ObjectCategory : CategoryHolder {
 struct Log {
     // The category of this name, made where it doesn't exist; null while there is no manager.
     static const Category* setCategory(CategoryHolder* holder, const char* categoryName);
+    static const Category* setCategory(const char* categoryName) { return setCategory(nullptr, categoryName); }
+    // A new one has the levels of the category whose name is the longest beginning of its own.
+    static const Category* setCategoryHierarchically(CategoryHolder* holder, const char* categoryName);
 
     static bool isCategoryEnabled(const CategoryHolder& holder, int severity);
 
     static std::shared_ptr<Record> getRecord(const Category* category, const char* fileName, int lineNumber);
     // Takes a filled record for publication; category null: to standard error.
     static void logMessage(const Category* category, int severity, std::shared_ptr<Record> record);
+    static void logMessage(const Category* category, int severity, const char* fileName, int lineNumber,
+                           const char* message);
+
+    // For texts in the manner of printf. The length of the text, or -1 if it had to be cut.
+    static int format(char* buffer, size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
+    // Room for such a text, of the size that the manager was configured with: the caller's own, or the one that all
+    // share, which is the caller's until its mutex is released.
+    static std::vector<char> obtainMessageBuffer();
+    static char* obtainMessageBuffer(qormt::Mutex** mutex, int* size);
+    static void releaseMessageBuffer(qormt::Mutex* mutex);
 };
 
 // A record while it is composed; it is published at its end.

@@ -40,6 +40,26 @@ TEST(LogStatement, leavesAnElseToItsOwner) {
     EXPECT_TRUE(other);
 }
 
+TEST(LogWithoutManager, writesEveryByteOfAMessage) {
+    using namespace std::literals;
+    EXPECT_THAT(standardErrorOf([] { ZRK_LOG(ERROR) << "a\0b"sv; }), testing::EndsWith(" a\0b\n"s));
+}
+
+TEST(Log, lendsRoomToFormatATextIn) {
+    using Tarnwell::qutl::Log;
+    Tarnwell::qormt::Mutex* mutex = nullptr;
+    int size = 0;
+    for (int round = 0; round < 2; ++round) {
+        char* const buffer = Log::obtainMessageBuffer(&mutex, &size);
+        EXPECT_EQ(size, 8192);
+        EXPECT_EQ(Log::format(buffer, 10, "%d", 1'000'000'000), -1);
+        EXPECT_EQ(Log::format(buffer, 10, "%d", 100'000'000), 9);
+        EXPECT_THAT(standardErrorOf([&] { Log::logMessage(nullptr, 64, "file", 1, buffer); }),
+                    testing::EndsWith(" ERROR file 1 UNINITIALIZED_LOGGER_MANAGER 100000000\n"));
+        Log::releaseMessageBuffer(mutex);
+    }
+}
+
 TEST(LogFormatter, cutsTextsThatAreTooLong) {
     const std::string longest(8191, 'x');
     const auto print = [&](const std::string& text, int expected) {

@@ -107,6 +107,8 @@ TEST_F(LoggerTest, asksTheProgramForFieldsNamesAndLevels) {
     const std::shared_ptr<Record> record = manager->getLogger().getRecord();
     manager->getLogger().logMessage(manager->categories().setCategory("a"), Severity::ERROR, record);
     EXPECT_EQ(toText(record->userFields.at(0)), "field");
+    manager->categories().setDefaultThresholdLevelsCallback(nullptr);
+    EXPECT_EQ(manager->categories().setCategory("b").threshold(), 0);
 }
 
 TEST(FixedSizeRecordBuffer, givesUpTheOldestRecords) {
@@ -125,6 +127,11 @@ TEST(FixedSizeRecordBuffer, givesUpTheOldestRecords) {
     EXPECT_EQ(records.front()->message.size(), 1100 - records.size());
     EXPECT_EQ(buffer.length(), 0);
 
+    for (size_t i = 0; i < 100; ++i) EXPECT_EQ(buffer.pushFront(makeRecord(3000 + i)), 0);
+    EXPECT_EQ(buffer.popFront()->message.size(), 3099u);
+    EXPECT_EQ(buffer.popBack()->message.size(), 3098u);
+    EXPECT_EQ(buffer.popBack(), nullptr);
+
     EXPECT_EQ(FixedSizeRecordBuffer(1).pushBack(makeRecord(1)), -1);
 }
 
@@ -138,6 +145,7 @@ TEST(CountingAllocator, countsBlocksWithTheirHeaders) {
         EXPECT_EQ(allocator.numBytesTotal(), 0u);
     }
     allocator.deallocate(nullptr);
+    EXPECT_THROW(allocator.allocate(SIZE_MAX - 8), std::bad_alloc);
 }
 
 TEST(LoggerManagerConfiguration, printsItself) {
@@ -147,6 +155,12 @@ TEST(LoggerManagerConfiguration, printsItself) {
     EXPECT_EQ(configuration.defaults.setPassLevel(256), -1);
     EXPECT_EQ(configuration.defaults.setPassLevel(96), 0);
     configuration.categoryNameFilter = [](std::string_view name) { return std::string(name); };
+    LoggerManagerConfiguration other = configuration;
+    other.categoryNameFilter = [](std::string_view) { return std::string(); };
+    EXPECT_TRUE(other == configuration);
+    other.categoryNameFilter = nullptr;
+    EXPECT_FALSE(other == configuration);
+
     std::ostringstream stream;
     configuration.print(stream, 0, 2);
     EXPECT_EQ(stream.str(),

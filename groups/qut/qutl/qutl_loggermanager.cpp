@@ -6,8 +6,11 @@ namespace Tarnwell::qutl {
 
 namespace {
 
+constexpr const char* OBSERVER_NAME = "__oBsErVeR__";
+
 constinit qormt::Mutex s_mutex;               // of the singleton's beginning and end
 qors::Log::MessageHandler s_previousHandler;  // while there is a singleton
+bool s_isAdopted;
 
 // Ends with its thread. Ids are never used twice, so that it can't lead to another's logger.
 thread_local LoggerManager::LoggerId t_loggerId = LoggerManager::DEFAULT_LOGGER;
@@ -18,23 +21,29 @@ constinit std::atomic<LoggerManager*> LoggerManager::s_singleton{nullptr};
 
 LoggerManager& LoggerManager::initSingleton(std::shared_ptr<Observer> observer,
                                             const LoggerManagerConfiguration& configuration) {
-    qormt::LockGuard guard(s_mutex);
-    LoggerManager* manager = singleton();
-    const bool isNew = !manager;
-    if (isNew) {
-        manager = new LoggerManager(configuration);
-        s_singleton.store(manager, std::memory_order_release);
-        s_previousHandler = qors::Log::logMessageHandler();
-        qors::Log::setLogMessageHandler(&lowLevelLogHandler);
-    }
-    guard.unlock();
+    const auto addObserver = [&](LoggerManager& manager) {
+        if (observer) static_cast<void>(manager.observers().registerObserver(observer, OBSERVER_NAME));
+    };
+    auto made = std::make_unique<LoggerManager>(configuration);
+    addObserver(*made);  // before the first record
+    if (initSingleton(made.get(), true) == 0) return *made.release();
+    addObserver(*singleton());
+    return *singleton();
+}
 
-    if (!isNew) {
-        LogStream(&manager->categories().setCategory(""), __FILE__, __LINE__, Severity::WARN)
-            << "QUTL logger manager has already been initialized!";
+int LoggerManager::initSingleton(LoggerManager* manager, bool adopts) {
+    qormt::LockGuard guard(s_mutex);
+    if (singleton()) {
+        guard.unlock();
+        Log::logMessage(Log::setCategory(""), Severity::WARN, __FILE__, __LINE__,
+                        "QUTL logger manager has already been initialized!");
+        return -1;
     }
-    if (observer) static_cast<void>(manager->observers().registerObserver(std::move(observer), "__oBsErVeR__"));
-    return *manager;
+    s_isAdopted = adopts;
+    s_singleton.store(manager, std::memory_order_release);
+    s_previousHandler = qors::Log::logMessageHandler();
+    qors::Log::setLogMessageHandler(&lowLevelLogHandler);
+    return 0;
 }
 
 void LoggerManager::shutDownSingleton() {
@@ -43,7 +52,7 @@ void LoggerManager::shutDownSingleton() {
     if (!manager) return;
     qors::Log::setLogMessageHandler(s_previousHandler);
     s_singleton = nullptr;
-    delete manager;
+    if (s_isAdopted) delete manager;
 }
 
 LoggerManager::LoggerManager(const LoggerManagerConfiguration& configuration)
@@ -51,6 +60,8 @@ LoggerManager::LoggerManager(const LoggerManagerConfiguration& configuration)
       d_observers(std::make_shared<BroadcastObserver>()),
       d_categories(configuration),
       d_defaultLogger(makeLogger(d_observers)) {}
+
+std::shared_ptr<Observer> LoggerManager::observer() const { return d_observers->findObserver(OBSERVER_NAME); }
 
 Logger& LoggerManager::getLogger() {
     if (t_loggerId == DEFAULT_LOGGER) return *d_defaultLogger;
@@ -90,19 +101,13 @@ std::shared_ptr<Logger> LoggerManager::makeLogger(std::shared_ptr<Observer> obse
 }
 
 // A failed assertion reports here before it ends the process. It must neither wait for a lock that its own thread holds
-// nor go unseen.
+// nor go unseen, as it would where the observers show nothing.
 void LoggerManager::lowLevelLogHandler(int severity, const char* file, int line, const char* message) {
-    LoggerManager* const manager = singleton();
-    if (manager && !Logger::isPublishing()) {
-        const int ourSeverity = Severity::FATAL * (severity + 1);  // both have the same order
-        const Category& category = manager->d_categories.setCategory("QORS.LOG");
-        if (manager->isCategoryEnabled(category, ourSeverity)) {
-            LogStream(&category, file, line, ourSeverity) << message;
-            return;
-        }
-        if (severity != qors::LogSeverity::FATAL) return;
-    }
-    qors::Log::defaultHandler(severity, file, line, message);
+    const bool canLog = singleton() && !Logger::isPublishing();
+    if (!canLog || severity == qors::LogSeverity::FATAL) qors::Log::defaultHandler(severity, file, line, message);
+    if (!canLog) return;
+    const int ourSeverity = Severity::FATAL * (severity + 1);  // both have the same order
+    Log::logMessage(Log::setCategory("QORS.LOG"), ourSeverity, file, line, message);
 }
 
 }  // namespace Tarnwell::qutl

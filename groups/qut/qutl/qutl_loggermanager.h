@@ -16,6 +16,9 @@ public:
     // Makes it, or warns through the existing one. The observer is registered either way, unless there is one already.
     static LoggerManager& initSingleton(std::shared_ptr<Observer> observer,
                                         const LoggerManagerConfiguration& configuration = {});
+    // Installs one that the caller has made, and destroys it at its end if it adopts it. -1, and the same warning,
+    // where there is one.
+    [[nodiscard]] static int initSingleton(LoggerManager* manager, bool adopts);
     // Only while no other thread logs. The library itself never does this, as its threads log to the last moment of the
     // process.
     static void shutDownSingleton();
@@ -24,6 +27,7 @@ public:
 
     CategoryManager& categories() { return d_categories; }
     BroadcastObserver& observers() { return *d_observers; }
+    std::shared_ptr<Observer> observer() const;  // that came with initSingleton()
     const LoggerManagerConfiguration& configuration() const { return d_configuration; }
 
     bool isCategoryEnabled(const Category& category, int severity) const {

@@ -51,6 +51,40 @@ TEST_F(LoggerManagerTest, isMadeOnce) {
     manager.categories().setAllThresholdLevels(passLevel(Severity::WARN));
     EXPECT_EQ(&LoggerManager::initSingleton(nullptr), &manager);
     EXPECT_THAT(observer->takeLines(), ElementsAre("WARN  QUTL logger manager has already been initialized!"));
+    EXPECT_EQ(manager.observer(), observer);
+
+    LoggerManager own({});
+    EXPECT_EQ(LoggerManager::initSingleton(&own, false), -1);
+    LoggerManager::shutDownSingleton();
+    EXPECT_EQ(LoggerManager::initSingleton(&own, false), 0);
+    EXPECT_EQ(LoggerManager::singleton(), &own);
+    LoggerManager::shutDownSingleton();
+}
+
+TEST_F(LoggerManagerTest, leavesErrnoAlone) {
+    struct Failing : Observer {
+        using Observer::publish;
+        void publish(const Record&, const Transmission::Context&) override { errno = ENOSPC; }
+    };
+    ASSERT_EQ(manager.observers().registerObserver(std::make_shared<Failing>(), "failing"), 0);
+    errno = ECONNRESET;
+    ZRK_LOG(ERROR) << "lost";
+    EXPECT_EQ(errno, ECONNRESET);
+}
+
+TEST_F(LoggerManagerTest, givesACategoryLevelsOfItsOwnOrOfItsParentOrTheDefaults) {
+    static constinit CategoryHolder holder;
+    CategoryManager& categories = manager.categories();
+    Category* const parent = categories.setCategoryLevels("a", passLevel(Severity::INFO));
+    EXPECT_EQ(Log::setCategoryHierarchically(&holder, "a.b")->name(), "a.b");
+    EXPECT_EQ(holder.threshold, int{Severity::INFO});
+    categories.setCategoryLevels("a.b", passLevel(Severity::TRACE));
+    EXPECT_EQ(holder.threshold, int{Severity::TRACE});
+    categories.setDefaultThresholdLevels(passLevel(Severity::DEBUG));
+    categories.setCategoryThresholdsToCurrentDefaults(parent);
+    EXPECT_EQ(parent->threshold(), int{Severity::DEBUG});
+    categories.setCategoryThresholdsToFactoryDefaults(parent);
+    EXPECT_EQ(parent->threshold(), int{Severity::ERROR});
 }
 
 TEST_F(LoggerManagerTest, takesOverTheLogOfLastResort) {
@@ -60,10 +94,12 @@ TEST_F(LoggerManagerTest, takesOverTheLogOfLastResort) {
     EXPECT_THAT(observer->takeLines(), ElementsAre("ERROR QORS.LOG last"));
 
     testing::internal::CaptureStderr();
+    log(qors::LogSeverity::FATAL);  // a failed assertion, which must be seen whatever the observers do
     manager.categories().setAllThresholdLevels({});
     log(qors::LogSeverity::ERROR);
-    log(qors::LogSeverity::FATAL);  // a failed assertion, which must be seen
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "FATAL file:1 last\n");
+    log(qors::LogSeverity::FATAL);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "FATAL file:1 last\nFATAL file:1 last\n");
+    EXPECT_THAT(observer->takeLines(), ElementsAre("FATAL QORS.LOG last"));
 }
 
 TEST_F(LoggerManagerTest, reportsWhatGoesWrongWhilePublishingToStandardError) {

@@ -43,4 +43,10 @@ std::ostream& LoggerManagerConfiguration::print(std::ostream& stream, int level,
     return stream;
 }
 
+bool LoggerManagerConfiguration::operator==(const LoggerManagerConfiguration& other) const {
+    return defaults == other.defaults && logOrder == other.logOrder && triggerMarkers == other.triggerMarkers &&
+           !userFieldsPopulator == !other.userFieldsPopulator && !categoryNameFilter == !other.categoryNameFilter &&
+           !defaultThresholdCallback == !other.defaultThresholdCallback;
+}
+
 }  // namespace Tarnwell::qutl

@@ -31,7 +31,11 @@ public:
     bool operator==(const LoggerManagerDefaults&) const = default;
 
 private:
-    static int setSize(int* size, int numBytes) { return numBytes > 0 ? *size = numBytes, 0 : -1; }
+    static int setSize(int* size, int numBytes) {
+        if (numBytes <= 0) return -1;
+        *size = numBytes;
+        return 0;
+    }
 
     int d_recordBufferSize = 32'768;
     int d_loggerBufferSize = 8192;
@@ -41,13 +45,17 @@ private:
 struct LoggerManagerConfiguration {
     enum LogOrder { FIFO, LIFO };  // of the kept records when they are published
     enum TriggerMarkers { NO_MARKERS, BEGIN_END_MARKERS };
+    using ThresholdCallback = std::function<ThresholdLevels(std::string_view name)>;
 
     std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const;
 
+    // Of the functions it compares only whether they are there.
+    bool operator==(const LoggerManagerConfiguration& other) const;
+
     LoggerManagerDefaults defaults;
-    std::function<void(std::vector<UserFieldValue>* fields)> userFieldsPopulator;    // for every record
-    std::function<std::string(std::string_view name)> categoryNameFilter;            // for every name that comes in
-    std::function<ThresholdLevels(std::string_view name)> defaultThresholdCallback;  // in place of the defaults
+    std::function<void(std::vector<UserFieldValue>* fields)> userFieldsPopulator;  // for every record
+    std::function<std::string(std::string_view name)> categoryNameFilter;          // for every name that comes in
+    ThresholdCallback defaultThresholdCallback;                                    // in place of the defaults
     LogOrder logOrder = LIFO;
     TriggerMarkers triggerMarkers = BEGIN_END_MARKERS;
 };

@@ -40,6 +40,20 @@ size_t Record::memorySize() const {
            userFields.capacity() * sizeof(UserFieldValue);
 }
 
+std::ostream& Record::print(std::ostream& stream, int level, int spacesPerLevel) const {
+    char time[32];
+    datetime().printToBuffer(time, sizeof time, 3);
+    const qorim::Printer printer(&stream, level, spacesPerLevel);
+    printer.start();
+    for (const std::string& field : {std::string(time), std::to_string(processId), std::to_string(threadId), fileName,
+                                     std::to_string(lineNumber), category, std::to_string(severity), message}) {
+        printer.printIndentation();
+        stream << field << (spacesPerLevel >= 0 ? "\n" : "");
+    }
+    printer.end();
+    return stream;
+}
+
 void Record::clear() {
     constexpr size_t USUAL_LENGTH = 256;
     userFields.clear();

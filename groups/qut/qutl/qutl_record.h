@@ -34,6 +34,10 @@ struct Record {
 
     // For its next use: strings of usual lengths keep their memory.
     void clear();
+
+    // The fields before the user's.
+    std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const;
+    bool operator==(const Record&) const = default;
 };
 
 }  // namespace Tarnwell::qutl

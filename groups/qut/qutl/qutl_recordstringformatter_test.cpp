@@ -72,6 +72,14 @@ TEST(RecordStringFormatter, followsLocalTimeThroughAClockChange) {
     qent::LocalTimeOffsetSource::install(before);
 }
 
+TEST(Record, printsItsFixedFields) {
+    std::ostringstream text;
+    makeRecord().print(text, 0, -1);
+    EXPECT_EQ(text.str(), "[ 05JAN2024_13:07:02.123 17 2748 a/b/c.txt 9 zrkapi.x 96 \xE9t\\  ]");
+    EXPECT_TRUE(makeRecord() == makeRecord());
+    EXPECT_FALSE(makeRecord() == makeRecord({2024, 1, 5}));
+}
+
 TEST(Severity, isFoundByNameInAnyCase) {
     Severity::Level level = Severity::OFF;
     EXPECT_EQ(Severity::fromAscii(&level, "Warn"), 0);

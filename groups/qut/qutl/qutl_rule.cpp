@@ -65,12 +65,32 @@ int RuleSet::addRule(const Rule& rule) {
     return int(place - rules.begin());
 }
 
+int RuleSet::numRules() const { return maxNumRules - int(std::count(rules.begin(), rules.end(), std::nullopt)); }
+
+int RuleSet::addRules(const RuleSet& others) {
+    return int(std::ranges::count_if(others.rules, [this](const auto& rule) { return rule && addRule(*rule) >= 0; }));
+}
+
 int RuleSet::removeRule(const Rule& rule) {
     const int id = ruleId(rule);
-    if (id == -1) return 0;
-    rules[size_t(id)].reset();
-    return 1;
+    return id == -1 ? 0 : removeRuleById(id);
 }
+
+int RuleSet::removeRules(const RuleSet& others) {
+    return int(std::ranges::count_if(others.rules, [this](const auto& rule) { return rule && removeRule(*rule); }));
+}
+
+std::ostream& RuleSet::print(std::ostream& stream, int level, int spacesPerLevel) const {
+    const qorim::Printer printer(&stream, level, spacesPerLevel);
+    printer.start();
+    for (const std::optional<Rule>& rule : rules) {
+        if (rule) printer.printAttribute("", *rule);
+    }
+    printer.end();
+    return stream;
+}
+
+bool RuleSet::operator==(const RuleSet& other) const { return std::ranges::is_permutation(rules, other.rules); }
 
 uint32_t RuleSet::relevantRules(std::string_view categoryName) const {
     uint32_t mask = 0;

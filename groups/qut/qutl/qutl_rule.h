@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "qutl_attribute.h"
 #include "qutl_thresholdlevels.h"
@@ -36,11 +37,20 @@ struct RuleSet {
 
     int ruleId(const Rule& rule) const;  // -1: there is none like it
     int addRule(const Rule& rule);       // the id; -1: there is one like it; -2: there is no place
-    int removeRule(const Rule& rule);    // 1, or 0 if there was none like it
+    const Rule* getRuleById(int id) const { return rules[size_t(id)] ? &*rules[size_t(id)] : nullptr; }
+    int numRules() const;
+
+    // These return how many they have added or removed.
+    int addRules(const RuleSet& others);
+    int removeRule(const Rule& rule);
+    int removeRules(const RuleSet& others);
+    int removeRuleById(int id) { return std::exchange(rules[size_t(id)], std::nullopt) ? 1 : 0; }
+
     // Those for categories of this name.
     uint32_t relevantRules(std::string_view categoryName) const;
 
-    bool operator==(const RuleSet&) const = default;
+    std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const;
+    bool operator==(const RuleSet& other) const;  // whatever the ids
 
     std::array<std::optional<Rule>, maxNumRules> rules;
 };

@@ -33,6 +33,25 @@ TEST(RuleSet, holdsEachRuleOnce) {
     EXPECT_EQ(rules.removeRule(named("5")), 1);
     EXPECT_EQ(rules.removeRule(named("5")), 0);
     EXPECT_EQ(rules.addRule(named("x")), id);
+
+    RuleSet two, reversed;
+    for (const char* pattern : {"x", "y"}) two.addRule(named(pattern));
+    for (const char* pattern : {"y", "x"}) reversed.addRule(named(pattern));
+    EXPECT_TRUE(two == reversed);
+    EXPECT_FALSE(two == rules);
+    CategoryManager categories({});
+    EXPECT_EQ(categories.addRules(rules), RuleSet::maxNumRules);
+    EXPECT_EQ(categories.removeRules(two), 1);
+    EXPECT_EQ(categories.addRules(two), 1);  // and no place for the other
+    EXPECT_EQ(categories.rules()->numRules(), RuleSet::maxNumRules);
+}
+
+TEST(RuleSet, printsItsRules) {
+    RuleSet rules;
+    rules.addRule({"a*", {1, 2, 3, 4}, {Attribute{"user", 7}}});
+    std::ostringstream text;
+    rules.print(text, 0, -1);
+    EXPECT_EQ(text.str(), R"([ [ pattern = "a*" thresholds = [ 1 2 3 4 ] predicateSet = [ [ "user" = 7 ] ] ] ])");
 }
 
 TEST(Rule, raisesLevelsWhereItsPredicatesHold) {
@@ -52,7 +71,18 @@ TEST(Rule, raisesLevelsWhereItsPredicatesHold) {
     container.attributes.insert({"user", 7});
     const auto position = AttributeContext::getContext().pushFront(&container);
     EXPECT_EQ(levels(), raised);
-    std::thread([&] { EXPECT_EQ(levels(), own); }).join();
+    EXPECT_TRUE(AttributeContext::getContext().hasRelevantActiveRules(category));
+    std::ostringstream text;
+    AttributeContext::getContext().print(text, 0, -1);
+    const std::string mask = std::string(31, '0') + "1 ";
+    EXPECT_EQ(text.str(), R"([ [ [ [ "user" = 7 ] ] ] [ )" + mask + mask + "] ]");
+    std::thread([&] {
+        EXPECT_EQ(AttributeContext::lookupContext(), nullptr);
+        EXPECT_EQ(levels(), own);
+        EXPECT_FALSE(AttributeContext::lookupContext()->hasRelevantActiveRules(category));
+        AttributeContext::removeContext();
+        EXPECT_EQ(AttributeContext::lookupContext(), nullptr);
+    }).join();
     categories.removeAllRules();
     EXPECT_EQ(levels(), own);
     EXPECT_EQ(holder.threshold, int{Severity::ERROR});
