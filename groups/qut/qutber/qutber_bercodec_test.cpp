@@ -3,6 +3,7 @@
 #include "qenat_print.h"
 #include "qutber_berdecoder.h"
 #include "qutber_berencoder.h"
+#include "qutber_beruniversaltagnumber.h"
 #include "qutber_testmessage.h"
 #include "qutber_testutil.h"
 
@@ -30,7 +31,9 @@ std::string decode(std::string_view octets, const BerDecoderOptions& options = {
     std::stringbuf buffer(fromHex(octets));
     BerDecoder decoder(options);
     T value;
-    if (decoder.decode(&buffer, &value) == 0) return print(value);
+    const int result = decoder.decode(&buffer, &value);
+    EXPECT_EQ(result, decoder.severity()) << octets;
+    if (result == 0) return print(value);
     return decoder.loggedMessages().substr(0, decoder.loggedMessages().find('\n'));
 }
 
@@ -101,6 +104,29 @@ TEST(BerEncoder, TellsWhereItFailed) {
     EXPECT_EQ(encode(std::vector<int>()), "ERROR: depth=1 tag=(UNV-SEQUENCE)\n") << "arrays are members only";
 }
 
+TEST(BerEncoder, FailsWhereTheOctetsCannotBeFlushed) {
+    struct : std::stringbuf {
+        int sync() override { return -1; }
+    } buffer;
+    EXPECT_NE(BerEncoder().encode(&buffer, Item()), 0);
+}
+
+TEST(BerCodec, PrintsItsOptions) {
+    EXPECT_EQ(print(BerDecoderOptions()),
+              "[ MaxDepth = 32 SkipUnknownElements = 1 TraceLevel = 0 MaxSequenceSize = 8388608 ]");
+    EXPECT_EQ(print(BerEncoderOptions()),
+              "[ TraceLevel = 0 QoxVersionConformance = 10500 EncodeEmptyArrays = 1 EncodeDateAndTimeTypesAsBinary = 0 "
+              "DatetimeFractionalSecondPrecision = 3 DisableUnselectedChoiceEncoding = 0 ]");
+}
+
+TEST(BerUniversalTagNumber, HasNames) {
+    auto number = BerUniversalTagNumber::e_BOOL;
+    EXPECT_EQ(BerUniversalTagNumber::fromString(&number, "utf8_String"), 0);
+    EXPECT_EQ(BerUniversalTagNumber::fromString(&number, "SET"), 1);
+    EXPECT_EQ(BerUniversalTagNumber::toString(number), "UTF8_STRING");
+    EXPECT_EQ(BerUniversalTagNumber::toString(17), "(* UNKNOWN *)");
+}
+
 TEST(BerDecoder, ReadsWhatTheEncoderWrites) {
     EXPECT_EQ(decode<Message>(encode(full())), print(full()));
     EXPECT_EQ(decode<Message>(encode(Message())), print(Message()));
@@ -117,6 +143,17 @@ TEST(BerDecoder, ReadsEveryFormOfAnElement) {
     EXPECT_EQ(decode<Content>("30 80 A0 80 80 01 05 00 00 00 00"), number);
     EXPECT_EQ(decode<Content>("30 05 A0 03 80 01 05"), number);
     EXPECT_EQ(decode<Content>("30 02 A0 00"), "[SELECTION UNDEFINED\n ]");
+}
+
+TEST(BerDecoder, ReadsAMemberThatComesTwiceIntoTheSameValue) {
+    std::stringbuf buffer(
+        fromHex("30 80 A3 03 02 01 01 81 01 61 A7 05 A0 03 80 01 03 "
+                "A3 03 02 01 02 81 00 A7 02 A0 00 00 00"));
+    Message message;
+    ASSERT_EQ(BerDecoder().decode(&buffer, &message), 0);
+    EXPECT_EQ(message.numbers, (std::vector<int64_t>{1, 2}));
+    EXPECT_EQ(message.text, "a") << "an empty text leaves the first";
+    EXPECT_EQ(message.nillable.value().id, 0) << "an optional value starts afresh";
 }
 
 TEST(BerDecoder, SkipsAndCountsUnknownMembers) {
@@ -153,6 +190,7 @@ TEST(BerDecoder, SaysWhatIsWrong) {
         {"30 80 80 80 05 00 00", "Error reading value for simple type"},
         {"30 80 80 02 05", "Error reading value for simple type"},
         {"30 80 9E 80 00 00", "Only CONSTRUCTED fields with INDEFINITE length can be skipped"},
+        {"30 80 BE 80 80 02 00", "Error reading stream while skipping field"},
         {"30 80 9E 02 00", "Error reading stream while skipping field"},
         {"30 80 83 00 00 00", "Expected CONSTRUCTED tag class for array"},
         {"30 80 A3 03 80 01 05", "Expected UNIVERSAL tag class"},
@@ -216,6 +254,8 @@ TEST(BerDecoder, LimitsDepthAndSize) {
     const std::string threeNumbers = "30 80 A3 09 02 01 01 02 01 01 02 01 01 00 00";
     EXPECT_NE(decode<Message>(threeNumbers, {.maxSequenceSize = 3}).find("numbers = [ 1 1 1 ]"), std::string::npos);
     EXPECT_EQ(decode<Message>(threeNumbers, {.maxSequenceSize = 2}), "ERROR: Array size exceeds the limit");
+    EXPECT_EQ(decode<Message>("30 80 AB 06 02 01 01 02 01 01 00 00", {.maxSequenceSize = 1}),
+              "ERROR: Array size exceeds the limit");
 }
 
 // A value that no table describes: a number, and further ones in it.

@@ -15,6 +15,7 @@ void BerDecoder::start(std::streambuf* streamBuf) {
     d_currentNode = nullptr;
     d_depth = 0;
     d_numUnknownElementsSkipped = 0;
+    d_severity = BerConstants::e_NO_ERROR;
     d_log.clear();
 }
 
@@ -23,13 +24,26 @@ int BerDecoder::decode(std::streambuf* streamBuf, const qenat::Type& type, void*
     return BerDecoderNode(this).decodeUniversal(type, newValue);
 }
 
+int BerDecoder::logMessage(std::string_view prefix, std::string_view message) {
+    if (!prefix.empty()) d_log.append(prefix) += ": ";
+    d_log.append(message) += '\n';
+    return d_severity;
+}
+
+int BerDecoder::logError(std::string_view message) {
+    d_severity = BerConstants::e_ERROR;
+    return logMessage("ERROR", message);
+}
+
 int BerDecoderNode::skipField() {
     if (!d_decoder->d_options.skipUnknownElements) return reportError("Unknown element (skipping is disabled)");
     if (d_length == BerConstants::INDEFINITE_LENGTH) {
         if (!isConstructed()) return reportError("Only CONSTRUCTED fields with INDEFINITE length can be skipped");
         while (hasMore()) {
             BerDecoderNode child(d_decoder);
-            if (child.readHeader() || child.skipField() || child.readTrailer()) return -1;
+            if (int error = child.readHeader()) return error;
+            if (int error = child.skipField()) return error;
+            if (int error = child.readTrailer()) return error;
         }
         return 0;
     }
@@ -75,7 +89,7 @@ int BerDecoderNode::decodeValue(const qenat::Type& type, void* value) {
         case Kind::CUSTOMIZED:
             return decodeCustomized(type, value);
         case Kind::BYTES:
-            return decodeBytes(static_cast<std::vector<char>*>(value));
+            return decodeCharVector(static_cast<std::vector<char>*>(value));
         default:
             return visitSimpleValue(type.kind, value, [this](auto& simple) { return decodeSimple(&simple); });
     }
@@ -96,8 +110,8 @@ int BerDecoderNode::decodeMember(const qenat::Member& member, void* value) {
 }
 
 int BerDecoderNode::skipUnknownMember() {
-    if (int error = skipField()) return error;
     ++d_decoder->d_numUnknownElementsSkipped;
+    if (int error = skipField()) return error;
     return readTrailer();
 }
 
@@ -138,22 +152,22 @@ int BerDecoderNode::decodeEnumeration(const qenat::Type& type, void* value) {
 }
 
 int BerDecoderNode::decodeCustomized(const qenat::Type& type, void* value) {
-    return visitSimpleValue(type.item->kind, type.get(value), [&]<class Base>(const Base& present) {
-        Base base = present;
+    return visitSimpleValue(type.item->kind, type.get(value), [&]<class Base>(const Base&) {
+        Base base{};
         if (int error = decodeSimple(&base)) return error;
         return type.assign(value, &base) == 0 ? 0 : reportError("Error converting from base type for customized");
     });
 }
 
 // One string of octets, or an array of numbers.
-int BerDecoderNode::decodeBytes(std::vector<char>* bytes) {
+int BerDecoderNode::decodeCharVector(std::vector<char>* bytes) {
     const int maxSize = d_decoder->d_options.maxSequenceSize;
     if (!isConstructed()) {
         if (d_length == BerConstants::INDEFINITE_LENGTH) {
             return reportError("'vector<char>' with indefinite length is not supported at this time");
         }
         if (d_length > maxSize) return reportError("'vector<char>' length more then limit");
-        if (BerUtil::getValue(d_decoder->d_streamBuf, bytes, d_length) != 0) {
+        if (BerUtil::getStringValue(d_decoder->d_streamBuf, bytes, d_length) != 0) {
             return reportError("Stream error while reading 'vector<char>'");
         }
         d_consumed = d_length;
@@ -169,10 +183,10 @@ int BerDecoderNode::decodeBytes(std::vector<char>* bytes) {
 }
 
 int BerDecoderNode::reportError(std::string_view message) {
-    d_decoder->d_log.append("ERROR: ").append(message) += '\n';
+    const int severity = d_decoder->logError(message);
     int depth = d_decoder->d_depth;
-    for (const BerDecoderNode* node = this; node; node = node->d_parent) node->trace(" within ", depth--, 0);
-    return 2;
+    for (const BerDecoderNode* node = this; node; node = node->d_parent) node->printTrace(" within ", depth--, 0);
+    return severity;
 }
 
 int64_t BerDecoderNode::startPosition() const {
@@ -183,7 +197,7 @@ int64_t BerDecoderNode::startPosition() const {
     return position;
 }
 
-void BerDecoderNode::trace(std::string_view label, int depth, int spacesPerLevel) const {
+void BerDecoderNode::printTrace(std::string_view label, int depth, int spacesPerLevel) const {
     constexpr int MAX_INDENTATION = 40;
     const int64_t start = startPosition();
     std::string& log = d_decoder->d_log;

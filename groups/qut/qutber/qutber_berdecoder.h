@@ -14,7 +14,6 @@
 
 #include "qenat_type.h"
 #include "qutber_berconstants.h"
-#include "qutber_berdateutil.h"
 #include "qutber_berutil.h"
 
 namespace Tarnwell::qutber {
@@ -26,6 +25,10 @@ struct BerDecoderOptions {
     bool skipUnknownElements = true;  // else an unknown member is an error
     int traceLevel = 0;               // above 0: every element is logged
     int maxSequenceSize = 8'388'608;  // items of an array, octets of a byte vector
+
+    CAPITALIZED_ATTRIBUTES(BerDecoderOptions) = {
+        ATTRIBUTE(maxDepth, "MaxDepth"), ATTRIBUTE(skipUnknownElements, "SkipUnknownElements"),
+        ATTRIBUTE(traceLevel, "TraceLevel"), ATTRIBUTE(maxSequenceSize, "MaxSequenceSize")};
 };
 
 class BerDecoder {
@@ -40,9 +43,14 @@ public:
 
     // What was wrong, then a line for each element around it, from the inside out.
     const std::string& loggedMessages() const { return d_log; }
+    BerConstants::Severity severity() const { return d_severity; }
     int numUnknownElementsSkipped() const { return d_numUnknownElementsSkipped; }
 
     const BerDecoderOptions& options() const { return d_options; }
+
+    // A line for the log: "prefix: message". Both return the severity.
+    int logMessage(std::string_view prefix, std::string_view message);
+    int logError(std::string_view message);
 
 private:
     friend class BerDecoderNode;
@@ -54,6 +62,7 @@ private:
     BerDecoderNode* d_currentNode{};
     int d_depth{};
     int d_numUnknownElementsSkipped{};
+    BerConstants::Severity d_severity{};
     std::string d_log;
 };
 
@@ -111,13 +120,10 @@ private:
     int decodeNullable(const qenat::Type& type, void* nullable);
     int decodeEnumeration(const qenat::Type& type, void* value);
     int decodeCustomized(const qenat::Type& type, void* value);
-    int decodeBytes(std::vector<char>* bytes);
-
-    template <class T>
-    int readContents(T* value);
+    int decodeCharVector(std::vector<char>* bytes);
 
     int64_t startPosition() const;
-    [[gnu::cold]] void trace(std::string_view label, int depth, int spacesPerLevel) const;
+    [[gnu::cold]] void printTrace(std::string_view label, int depth, int spacesPerLevel) const;
 
     BerDecoder* d_decoder;
     BerDecoderNode* d_parent;
@@ -153,7 +159,7 @@ inline int BerDecoderNode::readHeader() {
         return reportError("Error reading BER tag");
     }
     if (BerUtil::getLength(streamBuf, &d_length, &d_headerLength) != 0) return reportError("Error reading BER length");
-    if (d_decoder->d_options.traceLevel > 0) trace("Enter ", d_decoder->d_depth, 2);
+    if (d_decoder->d_options.traceLevel > 0) printTrace("Enter ", d_decoder->d_depth, 2);
     return 0;
 }
 
@@ -166,7 +172,7 @@ inline int BerDecoderNode::readTrailer() {
     } else if (d_consumed != d_length) {
         return reportError("Expected length is not equal to consumed length");
     }
-    if (d_decoder->d_options.traceLevel > 0) trace("Leave ", d_decoder->d_depth, 2);
+    if (d_decoder->d_options.traceLevel > 0) printTrace("Leave ", d_decoder->d_depth, 2);
     return 0;
 }
 
@@ -187,18 +193,10 @@ int BerDecoder::decode(std::streambuf* streamBuf, T* value) {
 }
 
 template <class T>
-int BerDecoderNode::readContents(T* value) {
-    if constexpr (requires { BerDateUtil::getValue(d_decoder->d_streamBuf, value, d_length); }) {
-        return BerDateUtil::getValue(d_decoder->d_streamBuf, value, d_length);
-    } else {
-        return BerUtil::getValue(d_decoder->d_streamBuf, value, d_length);
-    }
-}
-
-template <class T>
 int BerDecoderNode::decodeSimple(T* value) {
     if (isConstructed()) return reportError("Expected PRIMITIVE tag type for simple type");
-    if (readContents(value) != 0) return reportError("Error reading value for simple type");
+    if (BerUtil::getValue(d_decoder->d_streamBuf, value, d_length) != 0)
+        return reportError("Error reading value for simple type");
     d_consumed = d_length;
     return 0;
 }

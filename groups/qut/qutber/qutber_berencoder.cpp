@@ -22,7 +22,12 @@ void BerEncoder::start(std::streambuf* streamBuf) {
 }
 
 int BerEncoder::finish(int result) {
-    std::exchange(d_streamBuf, nullptr)->pubsync();
+    // A stream buffer that holds octets back may refuse them only now.
+    if (std::exchange(d_streamBuf, nullptr)->pubsync() != 0 && result == 0) {
+        logError(e_UNIVERSAL, BerUniversalTagNumber::e_SEQUENCE);
+        result = -1;
+    }
+    d_depth = 0;
     return result;
 }
 
@@ -49,7 +54,7 @@ int BerEncoder::encodeValue(const qenat::Type& type, const void* value, int tagC
         case Kind::ENUMERATION:
             return encodeSimple(type.state(value), tagClass, tagNumber);
         case Kind::BYTES:
-            return encodeBytes(*static_cast<const std::vector<char>*>(value), tagClass, tagNumber, formattingMode);
+            return encodeCharVector(*static_cast<const std::vector<char>*>(value), tagClass, tagNumber, formattingMode);
         default:
             return visitSimpleValue(type.kind, value,
                                     [&](const auto& simple) { return encodeSimple(simple, tagClass, tagNumber); });
@@ -120,14 +125,17 @@ int BerEncoder::encodeNullable(const qenat::Type& type, const void* nullable, in
 }
 
 // In decimal form a byte vector is an array of numbers.
-int BerEncoder::encodeBytes(const std::vector<char>& bytes, int tagClass, int tagNumber, int formattingMode) {
+int BerEncoder::encodeCharVector(const std::vector<char>& bytes, int tagClass, int tagNumber, int formattingMode) {
     if ((formattingMode & FormattingMode::e_TYPE_MASK) != FormattingMode::e_DECIMAL) {
         return encodeSimple(bytes, tagClass, tagNumber);
     }
     if (bytes.empty() && !d_options.encodeEmptyArrays) return 0;
     return encodeConstructed(tagClass, tagNumber, [&] {
-        for (const char byte : bytes) {
-            if (encodeSimple(byte, e_UNIVERSAL, BerUniversalTagNumber::e_INT) != 0) return -1;
+        for (const char& byte : bytes) {
+            if (encodeUniversal(qenat::typeOf<char>, &byte, formattingMode) != 0) {
+                logError(tagClass, tagNumber, {}, static_cast<int>(&byte - bytes.data()));
+                return -1;
+            }
         }
         return 0;
     });

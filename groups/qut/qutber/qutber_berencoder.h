@@ -13,17 +13,10 @@
 
 #include "qenat_type.h"
 #include "qutber_berconstants.h"
-#include "qutber_berdateutil.h"
+#include "qutber_berencoderoptions.h"
 #include "qutber_berutil.h"
 
 namespace Tarnwell::qutber {
-
-struct BerEncoderOptions {
-    bool encodeEmptyArrays = true;  // else they are left out
-    bool encodeDateAndTimeTypesAsBinary = false;
-    int datetimeFractionalSecondPrecision = 3;
-    bool disableUnselectedChoiceEncoding = false;  // a choice without a selection is then an error, else it is empty
-};
 
 class BerEncoder {
 public:
@@ -36,6 +29,7 @@ public:
 
     // One line for each element around a failure, from the inside out.
     const std::string& loggedMessages() const { return d_log; }
+    BerConstants::Severity severity() const { return d_log.empty() ? BerConstants::e_NO_ERROR : BerConstants::e_ERROR; }
 
     const BerEncoderOptions& options() const { return d_options; }
     std::streambuf* streamBuf() const { return d_streamBuf; }  // during an encode
@@ -51,7 +45,7 @@ public:
     template <class T>
     [[nodiscard]] int encodeSimple(const T& value, int tagClass, int tagNumber);
 
-    void logError(int tagClass, int tagNumber, std::string_view name = {}, int index = -1);
+    [[gnu::cold]] void logError(int tagClass, int tagNumber, std::string_view name = {}, int index = -1);
 
     // One level deeper, for a scope.
     class Nesting {
@@ -75,7 +69,7 @@ private:
     int encodeChoice(const qenat::Type& type, const void* choice, int tagClass, int tagNumber, int formattingMode);
     int encodeArray(const qenat::Type& type, const void* array, int tagClass, int tagNumber, int formattingMode);
     int encodeNullable(const qenat::Type& type, const void* nullable, int tagClass, int tagNumber, int formattingMode);
-    int encodeBytes(const std::vector<char>& bytes, int tagClass, int tagNumber, int formattingMode);
+    int encodeCharVector(const std::vector<char>& bytes, int tagClass, int tagNumber, int formattingMode);
 
     BerEncoderOptions d_options;
     std::streambuf* d_streamBuf{};
@@ -95,23 +89,15 @@ int BerEncoder::encode(std::streambuf* streamBuf, const T& value) {
 
 template <class Writer>
 int BerEncoder::encodeConstructed(int tagClass, int tagNumber, Writer&& writeContents) {
-    return BerUtil::putIdentifierOctets(d_streamBuf, tagClass, BerConstants::e_CONSTRUCTED, tagNumber) ||
-                   BerUtil::putIndefiniteLengthOctet(d_streamBuf) || writeContents() ||
-                   BerUtil::putEndOfContentsOctets(d_streamBuf)
-               ? -1
-               : 0;
+    if (BerUtil::putIdentifierOctets(d_streamBuf, tagClass, BerConstants::e_CONSTRUCTED, tagNumber) != 0) return -1;
+    if (BerUtil::putIndefiniteLengthOctet(d_streamBuf) != 0 || writeContents() != 0) return -1;
+    return BerUtil::putEndOfContentsOctets(d_streamBuf);
 }
 
 template <class T>
 int BerEncoder::encodeSimple(const T& value, int tagClass, int tagNumber) {
     if (BerUtil::putIdentifierOctets(d_streamBuf, tagClass, BerConstants::e_PRIMITIVE, tagNumber) != 0) return -1;
-    if constexpr (DateOrTime<T>) {
-        return d_options.encodeDateAndTimeTypesAsBinary
-                   ? BerDateUtil::putBinary(d_streamBuf, value)
-                   : BerDateUtil::putText(d_streamBuf, value, d_options.datetimeFractionalSecondPrecision);
-    } else {
-        return BerUtil::putValue(d_streamBuf, value);
-    }
+    return BerUtil::putValue(d_streamBuf, value, &d_options);
 }
 
 }  // namespace Tarnwell::qutber

@@ -1,30 +1,43 @@
 #include "qutber_beruniversaltagnumber.h"
 
+#include <algorithm>
+
+#include "qenb_stringutil.h"
 #include "qutber_berconstants.h"
 
 namespace Tarnwell::qutber {
+namespace {
+
+using enum BerUniversalTagNumber::Value;
+
+struct Tag {
+    BerUniversalTagNumber::Value number;
+    std::string_view name;
+};
+constexpr Tag TAGS[] = {{e_BOOL, "BOOL"},
+                        {e_INT, "INT"},
+                        {e_OCTET_STRING, "OCTET_STRING"},
+                        {e_REAL, "REAL"},
+                        {e_ENUMERATION, "ENUMERATION"},
+                        {e_UTF8_STRING, "UTF8_STRING"},
+                        {e_SEQUENCE, "SEQUENCE"},
+                        {e_VISIBLE_STRING, "VISIBLE_STRING"}};
+constexpr std::string_view UNKNOWN = "(* UNKNOWN *)";
+
+}  // namespace
 
 std::string_view BerUniversalTagNumber::toString(int tagNumber) {
-    switch (tagNumber) {
-        case e_BOOL:
-            return "BOOL";
-        case e_INT:
-            return "INT";
-        case e_OCTET_STRING:
-            return "OCTET_STRING";
-        case e_REAL:
-            return "REAL";
-        case e_ENUMERATION:
-            return "ENUMERATION";
-        case e_UTF8_STRING:
-            return "UTF8_STRING";
-        case e_SEQUENCE:
-            return "SEQUENCE";
-        case e_VISIBLE_STRING:
-            return "VISIBLE_STRING";
-        default:
-            return {};
+    const Tag* tag = std::ranges::find(TAGS, tagNumber, &Tag::number);
+    return tag == std::end(TAGS) ? UNKNOWN : tag->name;
+}
+
+int BerUniversalTagNumber::fromString(Value* result, std::string_view name) {
+    for (const Tag& tag : TAGS) {
+        if (!qenb::StringUtil::areEqualCaseless(tag.name, name)) continue;
+        *result = tag.number;
+        return 0;
     }
+    return 1;
 }
 
 int BerUniversalTagNumber::select(const qenat::Type& type, int formattingMode, bool hasBinaryDates) {
@@ -67,8 +80,8 @@ std::string tagText(int tagClass, std::string_view tagType, int tagNumber) {
     static constexpr std::string_view classes[] = {"UNV-", "APP-", "CTX-", "PRV-"};
     std::string text(classes[tagClass >> 6 & 3]);
     text += tagType;
-    const auto name = tagClass == BerConstants::e_UNIVERSAL ? BerUniversalTagNumber::toString(tagNumber) : "";
-    return name.empty() ? text + std::to_string(tagNumber) : text.append(name);
+    const auto name = tagClass == BerConstants::e_UNIVERSAL ? BerUniversalTagNumber::toString(tagNumber) : UNKNOWN;
+    return name == UNKNOWN ? text + std::to_string(tagNumber) : text.append(name);
 }
 
 }  // namespace Tarnwell::qutber

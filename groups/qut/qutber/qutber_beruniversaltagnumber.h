@@ -20,8 +20,10 @@ struct BerUniversalTagNumber {
         e_VISIBLE_STRING = 26
     };
 
-    // Empty for numbers that aren't listed above.
+    // "BOOL" and so on; "(* UNKNOWN *)" for numbers that aren't listed above.
     static std::string_view toString(int tagNumber);
+    // In any letter case. 1, and no change, for other names.
+    [[nodiscard]] static int fromString(Value* result, std::string_view name);
 
     // That of a described type's values; dates and times have a text form and a binary one.
     static int select(const qenat::Type& type, int formattingMode, bool hasBinaryDates);

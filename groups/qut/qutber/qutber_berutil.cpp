@@ -1,7 +1,6 @@
 #include "qutber_berutil.h"
 
 #include <algorithm>
-#include <bit>
 #include <climits>
 #include <cmath>
 #include <limits>
@@ -10,16 +9,12 @@ namespace Tarnwell::qutber {
 namespace {
 
 enum SpecialReal : int { PLUS_INFINITY = 0x40, MINUS_INFINITY = 0x41, NOT_A_NUMBER = 0x42 };
-enum RealFlag : int { IS_BINARY = 0x80, IS_NEGATIVE = 0x40, HAS_BASE_16 = 0x20 };
+enum RealFlag : int { IS_BINARY = 0x80, IS_NEGATIVE = 0x40, HAS_BASE_16 = 0x20, HAS_BASE_8 = 0x10 };
 
 // False at the end of the stream.
 bool getOctet(std::streambuf* streamBuf, int* octet) {
     *octet = streamBuf->sbumpc();
     return *octet != std::char_traits<char>::eof();
-}
-
-int putOctet(std::streambuf* streamBuf, int octet) {
-    return streamBuf->sputc(static_cast<char>(octet)) == std::char_traits<char>::eof() ? -1 : 0;
 }
 
 // The announced length may lie: memory grows with what has arrived.
@@ -36,12 +31,6 @@ int getBytes(std::streambuf* streamBuf, Bytes* bytes, int length) {
         length -= blockSize;
     }
     return 0;
-}
-
-template <class Bytes>
-int putBytes(std::streambuf* streamBuf, const Bytes& bytes) {
-    const auto size = static_cast<std::streamsize>(bytes.size());
-    return BerUtil::putLength(streamBuf, size) || streamBuf->sputn(bytes.data(), size) != size ? -1 : 0;
 }
 
 // Decimal numbers of few digits need fewer octets than their encoding, which has a sign, 10 bits of exponent and 53 of
@@ -74,97 +63,36 @@ int BerUtil::getLongTagNumber(std::streambuf* streamBuf, int* tagNumber, int64_t
     return -1;
 }
 
-int BerUtil::putIdentifierOctets(std::streambuf* streamBuf, int tagClass, int tagType, int tagNumber) {
-    if (tagNumber < 0) return -1;
-    if (tagNumber < LONG_TAG_NUMBER) return putOctet(streamBuf, tagClass | tagType | tagNumber);
-
-    if (putOctet(streamBuf, tagClass | tagType | LONG_TAG_NUMBER) != 0) return -1;
-    for (int group = (std::bit_width(static_cast<unsigned>(tagNumber)) - 1) / 7; group >= 0; --group) {
-        const int bits = tagNumber >> (7 * group) & ~CONTINUES & 0xFF;
-        if (putOctet(streamBuf, group > 0 ? bits | CONTINUES : bits) != 0) return -1;
+int BerUtil::putLongTagNumber(std::streambuf* streamBuf, int tagNumber) {
+    for (int group = (std::bit_width(static_cast<unsigned>(tagNumber)) - 1) / 7; group > 0; --group) {
+        if (putOctet(streamBuf, tagNumber >> (7 * group) | CONTINUES) != 0) return -1;
     }
-    return 0;
+    return putOctet(streamBuf, tagNumber & ~CONTINUES);
 }
 
 int BerUtil::getLongLength(std::streambuf* streamBuf, int* length, int64_t* octetCount) {
     const int lengthSize = *length & ~CONTINUES;
-    if (lengthSize == 0) {
-        *length = BerConstants::INDEFINITE_LENGTH;
-        return 0;
-    }
-    if (lengthSize > 4) return -1;
-    int64_t number = 0;
-    for (int i = 0; i < lengthSize; ++i) {
-        int octet = 0;
-        if (!getOctet(streamBuf, &octet)) return -1;
-        ++*octetCount;
-        number = number << 8 | octet;
-    }
+    uint64_t number = 0;
+    if (lengthSize > 4 || getOctets(streamBuf, &number, lengthSize) != 0) return -1;
+    *octetCount += lengthSize;
     *length = static_cast<int>(number);
     return number <= INT_MAX ? 0 : -1;
 }
 
-int BerUtil::putLength(std::streambuf* streamBuf, int64_t length) {
+int BerUtil::putLongLength(std::streambuf* streamBuf, int64_t length) {
     if (length < 0 || length > INT_MAX) return -1;
-    if (length < CONTINUES) return putOctet(streamBuf, static_cast<int>(length));
     const int lengthSize = (std::bit_width(static_cast<uint64_t>(length)) + 7) / 8;
-    return putOctet(streamBuf, CONTINUES | lengthSize) || putIntegerGivenLength(streamBuf, length, lengthSize) ? -1 : 0;
+    return putOctet(streamBuf, CONTINUES | lengthSize) ? -1 : putIntegerGivenLength(streamBuf, length, lengthSize);
 }
 
-int BerUtil::putIndefiniteLengthOctet(std::streambuf* streamBuf) { return putOctet(streamBuf, CONTINUES); }
-
-int BerUtil::putEndOfContentsOctets(std::streambuf* streamBuf) {
-    return putOctet(streamBuf, 0) || putOctet(streamBuf, 0) ? -1 : 0;
-}
-
-int BerUtil::numBytesToEncode(int64_t value) {
-    const uint64_t magnitude = static_cast<uint64_t>(value < 0 ? ~value : value);
-    return std::bit_width(magnitude) / 8 + 1;  // one bit more, for the sign
-}
-
-int BerUtil::putIntegerGivenLength(std::streambuf* streamBuf, int64_t value, int length) {
-    if (length < 1 || length > 8) return -1;
-    for (int shift = 8 * (length - 1); shift >= 0; shift -= 8) {
-        if (putOctet(streamBuf, static_cast<int>(value >> shift & 0xFF)) != 0) return -1;
-    }
-    return 0;
-}
-
-int BerUtil::putUnsigned64(std::streambuf* streamBuf, uint64_t value) {
-    const auto number = static_cast<int64_t>(value);
-    if (number >= 0) return putValue(streamBuf, number);
-    return putLength(streamBuf, 9) || putOctet(streamBuf, 0) || putIntegerGivenLength(streamBuf, number, 8) ? -1 : 0;
-}
-
-int BerUtil::getInteger(std::streambuf* streamBuf, int64_t* value, int length, int width, bool isSigned) {
-    if (length < 0 || length > width + (isSigned ? 0 : 1)) return -1;
-    const int first = length > 0 ? streamBuf->sgetc() : 0;
-    if (length > width && first != 0) return -1;
-    uint64_t number = first & 0x80 ? ~uint64_t{0} : 0;
-    for (; length > 0; --length) {
-        int octet = 0;
-        if (!getOctet(streamBuf, &octet)) return -1;
-        number = number << 8 | static_cast<uint64_t>(octet);
-    }
-    *value = static_cast<int64_t>(number);
-    return 0;
-}
-
-int BerUtil::getValue(std::streambuf* streamBuf, bool* value, int length) {
-    int octet = 0;
-    if (length != 1 || !getOctet(streamBuf, &octet)) return -1;
-    *value = octet != 0;
-    return 0;
-}
-
-int BerUtil::getValue(std::streambuf* streamBuf, float* value, int length) {
+int BerUtil::getRealValue(std::streambuf* streamBuf, float* value, int length) {
     double number = 0;
-    if (getValue(streamBuf, &number, length) != 0) return -1;
+    if (getRealValue(streamBuf, &number, length) != 0) return -1;
     *value = static_cast<float>(number);
     return 0;
 }
 
-int BerUtil::getValue(std::streambuf* streamBuf, double* value, int length) {
+int BerUtil::getRealValue(std::streambuf* streamBuf, double* value, int length) {
     if (length < 0) return -1;
     *value = 0;
     if (length == 0) return 0;
@@ -190,22 +118,20 @@ int BerUtil::getValue(std::streambuf* streamBuf, double* value, int length) {
     int64_t exponent = 0;
     uint64_t mantissa = 0;
     if (exponentLength < 1 || exponentLength > 8 || mantissaLength < 1 || mantissaLength > 8) return -1;
-    if (getValue(streamBuf, &exponent, exponentLength) != 0) return -1;
-    for (int i = 0; i < mantissaLength; ++i) {
-        int octet = 0;
-        if (!getOctet(streamBuf, &octet)) return -1;
-        mantissa = mantissa << 8 | static_cast<uint64_t>(octet);
-    }
+    if (getIntegerValue(streamBuf, &exponent, exponentLength) || getOctets(streamBuf, &mantissa, mantissaLength))
+        return -1;
     if (mantissa == 0) return -1;
 
     constexpr int64_t BEYOND_DOUBLE = 10'000;
-    exponent = std::clamp(exponent, -BEYOND_DOUBLE, BEYOND_DOUBLE) * (flags & HAS_BASE_16 ? 4 : 1) + (flags >> 2 & 3);
+    const int bitsPerDigit = flags & HAS_BASE_16 ? 4 : flags & HAS_BASE_8 ? 3 : 1;
+    const int scale = flags >> 2 & 3;
+    exponent = std::clamp(exponent, -BEYOND_DOUBLE, BEYOND_DOUBLE) * bitsPerDigit + scale;
     const double magnitude = std::ldexp(static_cast<double>(mantissa), static_cast<int>(exponent));
     *value = flags & IS_NEGATIVE ? -magnitude : magnitude;
     return 0;
 }
 
-int BerUtil::putValue(std::streambuf* streamBuf, double value) {
+int BerUtil::putRealValue(std::streambuf* streamBuf, double value) {
     if (value == 0) return putLength(streamBuf, 0);
     if (!std::isfinite(value)) {
         const int special = std::isnan(value) ? NOT_A_NUMBER : value > 0 ? PLUS_INFINITY : MINUS_INFINITY;
@@ -221,35 +147,29 @@ int BerUtil::putValue(std::streambuf* streamBuf, double value) {
     const int exponentLength = numBytesToEncode(exponent);
     const int mantissaLength = numBytesToEncode(mantissa);
     const int flags = IS_BINARY | (value < 0 ? IS_NEGATIVE : 0) | (exponentLength - 1);
-    return putLength(streamBuf, 1 + exponentLength + mantissaLength) || putOctet(streamBuf, flags) ||
-                   putIntegerGivenLength(streamBuf, exponent, exponentLength) ||
-                   putIntegerGivenLength(streamBuf, mantissa, mantissaLength)
-               ? -1
-               : 0;
+    if (putLength(streamBuf, 1 + exponentLength + mantissaLength) || putOctet(streamBuf, flags)) return -1;
+    if (putIntegerGivenLength(streamBuf, exponent, exponentLength) != 0) return -1;
+    return putIntegerGivenLength(streamBuf, mantissa, mantissaLength);
 }
 
-int BerUtil::getValue(std::streambuf* streamBuf, std::string* value, int length) {
+int BerUtil::getStringValue(std::streambuf* streamBuf, std::string* value, int length) {
     return length == 0 ? 0 : getBytes(streamBuf, value, length);
 }
 
-int BerUtil::getValue(std::streambuf* streamBuf, std::vector<char>* value, int length) {
+int BerUtil::getStringValue(std::streambuf* streamBuf, std::vector<char>* value, int length) {
     return getBytes(streamBuf, value, length);
 }
 
-int BerUtil::putValue(std::streambuf* streamBuf, const std::string& value) { return putBytes(streamBuf, value); }
+int BerUtil::putStringValue(std::streambuf* streamBuf, std::string_view value) {
+    const auto size = static_cast<std::streamsize>(value.size());
+    return putLength(streamBuf, size) || streamBuf->sputn(value.data(), size) != size ? -1 : 0;
+}
 
-int BerUtil::putValue(std::streambuf* streamBuf, const std::vector<char>& value) { return putBytes(streamBuf, value); }
-
-int BerUtil::getValue(std::streambuf* streamBuf, qendfp::Decimal_Type64* value, int length) {
-    int64_t content = 0;
-    if (length == 8) {
-        if (getValue(streamBuf, &content, length) != 0) return -1;
-        value->d_word = static_cast<uint64_t>(content);
-        return 0;
-    }
+int BerUtil::getDecimal64Value(std::streambuf* streamBuf, qendfp::Decimal_Type64* value, int length) {
+    if (length == 8) return getIntegerValue(streamBuf, &value->d_word, length);
     const auto form = std::ranges::find(COMPRESSED_DECIMALS, length, &CompressedDecimal::length);
-    if (form == std::end(COMPRESSED_DECIMALS) || getValue(streamBuf, &content, length) != 0) return -1;
-    const auto bits = static_cast<uint64_t>(content);
+    uint64_t bits = 0;
+    if (form == std::end(COMPRESSED_DECIMALS) || getOctets(streamBuf, &bits, length) != 0) return -1;
     const auto part = [bits](int position, int size) { return bits >> position & ((uint64_t{1} << size) - 1); };
     const int signPosition = form->coefficientBits + form->exponentBits;
     value->d_word = part(signPosition, form->signBits) << 63 |
@@ -258,7 +178,10 @@ int BerUtil::getValue(std::streambuf* streamBuf, qendfp::Decimal_Type64* value, 
     return 0;
 }
 
-int BerUtil::putValue(std::streambuf* streamBuf, const qendfp::Decimal_Type64& value) {
+int BerUtil::putDecimal64Value(std::streambuf* streamBuf, qendfp::Decimal_Type64 value) {
+    const auto put = [streamBuf](uint64_t bits, int length) {
+        return putLength(streamBuf, length) ? -1 : putIntegerGivenLength(streamBuf, static_cast<int64_t>(bits), length);
+    };
     const uint64_t sign = value.d_word >> 63;
     const uint64_t exponent = value.d_word >> COEFFICIENT_BITS & 0x3FF;
     const uint64_t coefficient = value.d_word & ((uint64_t{1} << COEFFICIENT_BITS) - 1);
@@ -268,13 +191,9 @@ int BerUtil::putValue(std::streambuf* streamBuf, const qendfp::Decimal_Type64& v
             coefficient >> form.coefficientBits) {
             continue;
         }
-        const uint64_t content = (sign << form.exponentBits | shortExponent) << form.coefficientBits | coefficient;
-        return putLength(streamBuf, form.length) ||
-                       putIntegerGivenLength(streamBuf, static_cast<int64_t>(content), form.length)
-                   ? -1
-                   : 0;
+        return put((sign << form.exponentBits | shortExponent) << form.coefficientBits | coefficient, form.length);
     }
-    return putLength(streamBuf, 8) || putIntegerGivenLength(streamBuf, static_cast<int64_t>(value.d_word), 8) ? -1 : 0;
+    return put(value.d_word, 8);
 }
 
 }  // namespace Tarnwell::qutber

@@ -69,12 +69,11 @@ TEST(BerUtil, ReadsTheIdentifiersThatItWrites) {
 }
 
 TEST(BerUtil, RefusesTagNumbersThatWouldWrap) {
-    for (const std::string octets :
-         {"\xBF\x90\x80\x80\x80\x01", "\xBF\x88\x80\x80\x80\x00", "\xBF\xFF\xFF\xFF\xFF\xFF", "\xBF\x81", "\xBF", ""}) {
-        std::stringbuf buffer(octets);
+    for (const char* octets : {"BF 90 80 80 80 01", "BF 88 80 80 80 00", "BF FF FF FF FF FF 01", "BF 81", "BF", ""}) {
+        std::stringbuf buffer(fromHex(octets));
         int tagClass = 0, tagType = 0, number = 0;
         int64_t count = 0;
-        EXPECT_EQ(BerUtil::getIdentifierOctets(&buffer, &tagClass, &tagType, &number, &count), -1) << toHex(octets);
+        EXPECT_EQ(BerUtil::getIdentifierOctets(&buffer, &tagClass, &tagType, &number, &count), -1) << octets;
     }
 }
 
@@ -116,6 +115,7 @@ TEST(BerUtil, WritesIntegersInTheFewestOctets) {
         EXPECT_EQ(rewritten(value), value);
     }
     EXPECT_EQ(written(UINT64_MAX), "09 00 FF FF FF FF FF FF FF FF");
+    EXPECT_EQ(written(UINT_MAX), "05 00 FF FF FF FF");
     EXPECT_EQ(rewritten(UINT64_MAX), UINT64_MAX);
     EXPECT_EQ(rewritten(UINT_MAX), UINT_MAX);
     EXPECT_EQ(rewritten<unsigned short>(65535), 65535);
@@ -178,6 +178,7 @@ TEST(BerUtil, ReadsForeignRealsWithinTheirLength) {
     } cases[] = {{{"\x83\1\0\1", 4}, 1.0},    // the length of the exponent in an octet of its own
                  {{"\x80\0\xFF", 3}, 255.0},  // the mantissa has no sign
                  {{"\xA4\1\1", 3}, 32.0},     // base 16, scaled by 2
+                 {{"\x90\2\1", 3}, 64.0},     // base 8
                  {{"\x83\x08\x7F\xFF\xFF\xFF\xFF\xFF\xFF\xFF\1", 11}, std::numeric_limits<double>::infinity()},
                  {{"\x83\x08\x80\0\0\0\0\0\0\0\1", 11}, 0.0},
                  {"\x43", {}},         // no such special value

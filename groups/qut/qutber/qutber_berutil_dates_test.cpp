@@ -1,7 +1,7 @@
-#include "qutber_berdateutil.h"
-
 #include <gtest/gtest.h>
 
+#include "qutber_berencoderoptions.h"
+#include "qutber_berutil.h"
 #include "qutber_testutil.h"
 
 using namespace Tarnwell;
@@ -9,25 +9,28 @@ using namespace qutber;
 
 namespace {
 
+constexpr BerEncoderOptions BINARY{.encodeDateAndTimeTypesAsBinary = true};
+
 // "failed", or the contents without their length.
 template <class T>
 std::string binary(const T& value) {
     std::stringbuf buffer;
-    if (BerDateUtil::putBinary(&buffer, value) != 0) return "failed";
+    if (BerUtil::putValue(&buffer, value, &BINARY) != 0) return "failed";
     EXPECT_EQ(buffer.str()[0], std::ssize(buffer.str()) - 1);
     return toHex(buffer.str().substr(1));
 }
 template <class T>
 std::string text(const T& value, int precision = 3) {
     std::stringbuf buffer;
-    return BerDateUtil::putText(&buffer, value, precision) ? "failed" : buffer.str().substr(1);
+    const BerEncoderOptions options{.datetimeFractionalSecondPrecision = precision};
+    return BerUtil::putValue(&buffer, value, &options) ? "failed" : buffer.str().substr(1);
 }
 
 template <class T>
 std::optional<T> read(const std::string& octets) {
     std::stringbuf buffer(octets + '\0');
     T value{};
-    if (BerDateUtil::getValue(&buffer, &value, static_cast<int>(octets.size())) != 0) return {};
+    if (BerUtil::getValue(&buffer, &value, static_cast<int>(octets.size())) != 0) return {};
     EXPECT_EQ(buffer.in_avail(), 1);
     return value;
 }
@@ -40,12 +43,12 @@ void expectBothForms(const T& value, const std::string& octets, const std::strin
     EXPECT_EQ(binary(value), octets);
     EXPECT_EQ(text(value), characters);
     std::stringbuf buffer;
-    ASSERT_EQ(BerDateUtil::putBinary(&buffer, value), 0);
+    ASSERT_EQ(BerUtil::putValue(&buffer, value, &BINARY), 0);
     EXPECT_EQ(read<T>(buffer.str().substr(1)), value) << octets;
     EXPECT_EQ(read<T>(characters), value) << characters;
 }
 
-TEST(BerDateUtil, ReadsBothFormsThatItWrites) {
+TEST(BerUtilDates, ReadsBothFormsThatItWrites) {
     using namespace qent;
     expectBothForms(epoch, "00", "2020-01-01");
     expectBothForms(Date(2019, 12, 31), "FF", "2019-12-31");
@@ -65,16 +68,24 @@ TEST(BerDateUtil, ReadsBothFormsThatItWrites) {
     expectBothForms(DatetimeTz(Datetime(epoch), 60), "00 3C 00 00 00 00 00", "2020-01-01T00:00:00.000+01:00");
 }
 
-TEST(BerDateUtil, DropsWhatAFormHasNoRoomFor) {
+TEST(BerUtilDates, DropsWhatAFormHasNoRoomFor) {
     EXPECT_EQ(binary(qent::Time()), "00");
     EXPECT_EQ(read<qent::Time>({"\5\x26\x5C\0", 4}), qent::Time());
     EXPECT_EQ(binary(qent::Time(0, 0, 0, 1, 999)), "01");
     EXPECT_EQ(text(qent::Time(1, 2, 3, 4, 5), 6), "01:02:03.004005");
     EXPECT_EQ(text(qent::Time(1, 2, 3, 4, 5), 0), "01:02:03");
+    EXPECT_EQ(read<qent::Time>("01:02:03.004" + std::string(100, '0')), qent::Time(1, 2, 3, 4));
     EXPECT_EQ(read<qent::DatetimeTz>(text(qent::DatetimeTz())), qent::DatetimeTz());
 }
 
-TEST(BerDateUtil, RefusesWhatIsNoDateOrTime) {
+TEST(BerUtilDates, WritesMicrosecondsWithoutOptions) {
+    std::stringbuf buffer;
+    EXPECT_EQ(BerUtil::putTimeValue(&buffer, qent::Time(1, 2, 3, 4, 5), nullptr), 0);
+    EXPECT_EQ(buffer.str().substr(1), "01:02:03.004005");
+}
+
+TEST(BerUtilDates, RefusesWhatIsNoDateOrTime) {
+    EXPECT_EQ(binary(qent::Date(1700, 2, 29)), "failed") << "it would arrive as the 1st of March";
     EXPECT_EQ(binary(qent::Date(0)), "failed");
     EXPECT_EQ(text(qent::Datetime(qent::Date(0))), "failed");
     EXPECT_EQ(text(qent::DateTz(epoch, 1440)), "failed");
@@ -90,7 +101,7 @@ TEST(BerDateUtil, RefusesWhatIsNoDateOrTime) {
     EXPECT_EQ(read<qent::Date>("2020-13-01"), std::nullopt);
 }
 
-TEST(BerDateUtil, TellsFromTheLengthWhetherThereIsAnOffset) {
+TEST(BerUtilDates, TellsFromTheLengthWhetherThereIsAnOffset) {
     using Dates = std::variant<qent::Date, qent::DateTz>;
     using Datetimes = std::variant<qent::Datetime, qent::DatetimeTz>;
     EXPECT_EQ(read<Dates>({"\0", 1}), Dates(epoch));

@@ -1,9 +1,8 @@
-#include "qutber_berdateutil.h"
-
+// BerUtil's dates and times.
 #include <algorithm>
-#include <string>
 
 #include "qent_iso8601util.h"
+#include "qutber_berencoderoptions.h"
 #include "qutber_berutil.h"
 
 namespace Tarnwell::qutber {
@@ -89,33 +88,59 @@ bool isWritable(const T& value) {
     return std::is_same_v<T, qent::TimeTz> || isValid(value);
 }
 
+// Until 1752 dates count on a calendar with more leap days than the one of the binary form.
+bool hasNumber(const qent::Date& date) {
+    return qent::GregorianDateUtil::isValidYearMonthDay(date.year(), date.month(), date.day());
+}
+bool hasNumber(const qent::Time&) { return true; }
+bool hasNumber(const qent::Datetime& datetime) { return hasNumber(datetime.date()); }
+
 template <class Local>
 int getBinary(std::streambuf* streamBuf, qent::WithOffset<Local>* value, int length, int maxNumber) {
     short offset = 0;
     if (length > maxNumber) {
-        if (BerUtil::getValue(streamBuf, &offset, OFFSET_LENGTH) != 0) return -1;
+        if (BerUtil::getIntegerValue(streamBuf, &offset, OFFSET_LENGTH) != 0) return -1;
         length -= OFFSET_LENGTH;
     }
     int64_t number = 0;
     Local local;
-    if (BerUtil::getValue(streamBuf, &number, length) || fromNumber(number, &local)) return -1;
+    if (BerUtil::getIntegerValue(streamBuf, &number, length) || fromNumber(number, &local)) return -1;
     *value = {local, offset};
     return 0;
 }
 
 template <class Local>
-int putNumber(std::streambuf* streamBuf, const qent::WithOffset<Local>& value) {
+int putBinary(std::streambuf* streamBuf, const qent::WithOffset<Local>& value) {
     constexpr int maxNumber = FORM<qent::WithOffset<Local>>.maxNumber;
+    if (!hasNumber(value.local())) return -1;
     const int64_t number = toNumber(value.local());
     int length = BerUtil::numBytesToEncode(number);
-    if (value.offset() == 0 && length <= maxNumber) return BerUtil::putValue(streamBuf, number);
+    if (value.offset() == 0 && length <= maxNumber) return BerUtil::putIntegerValue(streamBuf, number);
 
     length = std::max(length, maxNumber + 1 - OFFSET_LENGTH);  // so long that it can't be taken for a number alone
-    return BerUtil::putLength(streamBuf, OFFSET_LENGTH + length) ||
-                   BerUtil::putIntegerGivenLength(streamBuf, value.offset(), OFFSET_LENGTH) ||
-                   BerUtil::putIntegerGivenLength(streamBuf, number, length)
-               ? -1
-               : 0;
+    if (BerUtil::putLength(streamBuf, OFFSET_LENGTH + length) != 0) return -1;
+    if (BerUtil::putIntegerGivenLength(streamBuf, value.offset(), OFFSET_LENGTH) != 0) return -1;
+    return BerUtil::putIntegerGivenLength(streamBuf, number, length);
+}
+
+template <class T>
+int getText(std::streambuf* streamBuf, T* value, int length) {
+    if (length <= qent::Iso8601Util::MAX_LENGTH) {
+        char text[qent::Iso8601Util::MAX_LENGTH];
+        if (streamBuf->sgetn(text, length) != length) return -1;
+        return qent::Iso8601Util::parse(value, {text, static_cast<size_t>(length)});
+    }
+    std::string text;  // a fraction may have any number of digits
+    return BerUtil::getStringValue(streamBuf, &text, length) ? -1 : qent::Iso8601Util::parse(value, text);
+}
+
+template <class T>
+int putText(std::streambuf* streamBuf, const T& value, int fractionalSecondPrecision) {
+    qent::Iso8601Util::Configuration configuration;
+    configuration.setFractionalSecondPrecision(fractionalSecondPrecision);
+    char text[qent::Iso8601Util::MAX_LENGTH];
+    const size_t length = qent::Iso8601Util::generateRaw(text, value, configuration);
+    return BerUtil::putStringValue(streamBuf, {text, length});
 }
 
 template <class T>
@@ -123,14 +148,9 @@ constexpr bool HAS_OFFSET = requires(T value) {
     value.offset();
 };
 
-}  // namespace
-
-template <DateOrTime T>
-int BerDateUtil::getValue(std::streambuf* streamBuf, T* value, int length) {
-    if (length > FORM<T>.maxBinary) {
-        std::string text;
-        return BerUtil::getValue(streamBuf, &text, length) || qent::Iso8601Util::parse(value, text) ? -1 : 0;
-    }
+template <class T>
+int get(std::streambuf* streamBuf, T* value, int length) {
+    if (length > FORM<T>.maxBinary) return getText(streamBuf, value, length);
     if constexpr (HAS_OFFSET<T>) {
         return getBinary(streamBuf, value, length, FORM<T>.maxNumber) || !isValid(*value) ? -1 : 0;
     } else {
@@ -141,45 +161,48 @@ int BerDateUtil::getValue(std::streambuf* streamBuf, T* value, int length) {
     }
 }
 
+template <class T>
+int put(std::streambuf* streamBuf, const T& value, const BerEncoderOptions* options) {
+    if (!isWritable(value)) return -1;
+    if (!options || !options->encodeDateAndTimeTypesAsBinary) {
+        return putText(streamBuf, value, options ? options->datetimeFractionalSecondPrecision : 6);
+    }
+    if constexpr (HAS_OFFSET<T>) {
+        return putBinary(streamBuf, value);
+    } else {
+        return putBinary(streamBuf, qent::WithOffset<T>(value, 0));
+    }
+}
+
+}  // namespace
+
+#define DEFINE_FOR(Type)                                                                      \
+    int BerUtil::get##Type##Value(std::streambuf* streamBuf, qent::Type* value, int length) { \
+        return get(streamBuf, value, length);                                                 \
+    }                                                                                         \
+    int BerUtil::put##Type##Value(std::streambuf* streamBuf, const qent::Type& value,         \
+                                  const BerEncoderOptions* options) {                         \
+        return put(streamBuf, value, options);                                                \
+    }
+
+DEFINE_FOR(Date)
+DEFINE_FOR(Time)
+DEFINE_FOR(Datetime)
+DEFINE_FOR(DateTz)
+DEFINE_FOR(TimeTz)
+DEFINE_FOR(DatetimeTz)
+
 template <class Local>
-int BerDateUtil::getValue(std::streambuf* streamBuf, std::variant<Local, qent::WithOffset<Local>>* value, int length) {
+int BerUtil::getVariantValue(std::streambuf* streamBuf, WithOrWithoutOffset<Local>* value, int length) {
     constexpr Form form = FORM<qent::WithOffset<Local>>;
     if (length <= form.maxNumber || (length > form.maxBinary && length <= MAX_TEXT_WITHOUT_OFFSET<Local>)) {
-        return getValue(streamBuf, &value->template emplace<Local>(), length);
+        return get(streamBuf, &value->template emplace<Local>(), length);
     }
-    return getValue(streamBuf, &value->template emplace<qent::WithOffset<Local>>(), length);
+    return get(streamBuf, &value->template emplace<qent::WithOffset<Local>>(), length);
 }
 
-template <DateOrTime T>
-int BerDateUtil::putText(std::streambuf* streamBuf, const T& value, int fractionalSecondPrecision) {
-    if (!isWritable(value)) return -1;
-    qent::Iso8601Util::Configuration configuration;
-    configuration.setFractionalSecondPrecision(fractionalSecondPrecision);
-    return BerUtil::putValue(streamBuf, qent::Iso8601Util::toString(value, configuration));
-}
-
-template <DateOrTime T>
-int BerDateUtil::putBinary(std::streambuf* streamBuf, const T& value) {
-    if (!isWritable(value)) return -1;
-    if constexpr (HAS_OFFSET<T>) {
-        return putNumber(streamBuf, value);
-    } else {
-        return putNumber(streamBuf, qent::WithOffset<T>(value, 0));
-    }
-}
-
-#define INSTANTIATE(T)                                                 \
-    template int BerDateUtil::getValue(std::streambuf*, T*, int);      \
-    template int BerDateUtil::putText(std::streambuf*, const T&, int); \
-    template int BerDateUtil::putBinary(std::streambuf*, const T&);
-
-#define INSTANTIATE_BOTH(Local)          \
-    INSTANTIATE(Local)                   \
-    INSTANTIATE(qent::WithOffset<Local>) \
-    template int BerDateUtil::getValue(std::streambuf*, std::variant<Local, qent::WithOffset<Local>>*, int);
-
-INSTANTIATE_BOTH(qent::Date)
-INSTANTIATE_BOTH(qent::Time)
-INSTANTIATE_BOTH(qent::Datetime)
+template int BerUtil::getVariantValue(std::streambuf*, WithOrWithoutOffset<qent::Date>*, int);
+template int BerUtil::getVariantValue(std::streambuf*, WithOrWithoutOffset<qent::Time>*, int);
+template int BerUtil::getVariantValue(std::streambuf*, WithOrWithoutOffset<qent::Datetime>*, int);
 
 }  // namespace Tarnwell::qutber
