@@ -66,6 +66,7 @@ void read(benchmark::State& state, const std::string& (*document)()) {
         int result = reader.open(document(), "benchmark");
         while (result == 0) result = reader.advanceToNextNode();
         if (result != 1) return state.SkipWithError("refused");
+        reader.close();
     }
     state.SetBytesProcessed(state.iterations() * std::ssize(document()));
 }

@@ -32,10 +32,10 @@ int ListParser::appendItem() {
     if (d_word.empty()) return 0;
     const bool isBytes = d_type.kind == qenat::Kind::BYTES;
     void* item = isBytes ? &static_cast<std::vector<char>*>(d_target)->emplace_back() : d_type.make(d_target, /*id*/ 0);
-    const int error = TypesParserUtil::parse(isBytes ? qenat::typeOf<char> : *d_type.item, item, d_word,
-                                             qenat::FormattingMode::e_DEFAULT);
+    const qenat::Type& itemType = isBytes ? qenat::typeOf<char> : *d_type.item;
+    if (TypesParserUtil::parse(itemType, item, d_word, qenat::FormattingMode::e_DEFAULT) != 0) return -1;
     d_word.clear();
-    return error;
+    return 0;
 }
 
 }  // namespace Tarnwell::qutxml

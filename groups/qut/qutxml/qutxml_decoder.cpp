@@ -1,55 +1,64 @@
 #include "qutxml_decoder.h"
 
-#include <locale>
-#include <sstream>
+#include <ostream>
 
 namespace Tarnwell::qutxml {
 
-int Decoder::open(std::streambuf* input, std::string_view sourceName) {
-    reset(sourceName);
+int Decoder::openFile(const std::string& fileName) {
+    resetState(fileName);
+    if (d_reader.openFile(fileName) != 0) return reportError({"Unable to open reader for input file."});
+    return advanceToRoot();
+}
+
+int Decoder::openStream(std::streambuf* input, std::string_view sourceName) {
+    resetState(sourceName);
     if (d_reader.open(input, sourceName) != 0) return reportError({"Unable to open reader for input stream."});
     return advanceToRoot();
 }
 
-int Decoder::open(std::string_view document, std::string_view sourceName) {
-    reset(sourceName);
+int Decoder::openBuffer(std::string_view document, std::string_view sourceName) {
+    resetState(sourceName);
     if (d_reader.open(document, sourceName) != 0) return reportError({"Unable to open reader for input string."});
     return advanceToRoot();
 }
 
-void Decoder::reset(std::string_view sourceName) {
+void Decoder::resetState(std::string_view sourceName) {
+    close();
     d_sourceName = sourceName;
     d_remainingDepth = d_options.maxDepth;
     d_isStopped = false;
     d_numErrors = d_numWarnings = d_numUnknownElementsSkipped = 0;
-    d_worstError = {};
+    d_worstError.clear();
     d_log.clear();
 }
 
 int Decoder::advanceToRoot() {
     do {
-        if (advance() != 0) return reportError({"Fatal error while looking for root-level element."});
-    } while (d_reader.nodeType() != MiniReader::e_ELEMENT);
+        if (advance() != 0) return stop({"Fatal error while looking for root-level element."});
+    } while (d_reader.nodeType() != Reader::NODE_TYPE_ELEMENT);
     return 0;
 }
 
 int Decoder::advance() {
     const int result = d_reader.advanceToNextNode();
-    if (d_reader.errorInfo().severity != ErrorInfo::e_NO_ERROR) record(d_reader.errorInfo());
+    if (d_reader.errorInfo().severity != ErrorInfo::e_NO_ERROR) recordError(d_reader.errorInfo());
     return result;
 }
 
 int Decoder::decode(std::streambuf* input, const qenat::Type& type, void* newValue) {
-    if (open(input, DEFAULT_SOURCE_NAME) == 0) decodeRoot(type, newValue);
+    if (openStream(input) == 0) decodeRoot(type, newValue);
     return d_numErrors;
 }
 
 void Decoder::decodeRoot(const qenat::Type& type, void* value) {
     // The result says no more than the number of errors.
     (void)decodeValue(this, type, value, qenat::FormattingMode::e_DEFAULT, d_reader.nodeLocalName());
+    std::ostream* stream = d_numErrors > 0 ? d_errorStream : d_warningStream;
+    if (stream) *stream << d_log;
+    close();
 }
 
-int Decoder::decodeElement(ElementContext* context) {
+int Decoder::decodeElement(Decoder_ElementContext* context) {
     if (d_reader.isEmptyElement() && d_reader.attributes().empty()) return 0;
 
     struct Nesting {
@@ -60,10 +69,10 @@ int Decoder::decodeElement(ElementContext* context) {
     if (d_remainingDepth <= 0) return reportError({"Reached maximum depth allowed."});
 
     int result = 0;
-    if (context->startElement() != 0) result = reportError({"Unable to start element."});
-    for (const MiniReader::Attribute& attribute : d_reader.attributes()) {
-        if (attribute.isNamespaceDeclaration()) continue;
-        if (context->parseAttribute(attribute.localName(), attribute.value, this) != 0) {
+    if (context->startElement(this) != 0) result = reportError({"Unable to start element."});
+    for (const ElementAttribute& attribute : d_reader.attributes()) {
+        if (attribute.flags() == ElementAttribute::e_IS_NAMESPACE_DECLARATION) continue;
+        if (context->parseAttribute(attribute.localName(), attribute.value(), this) != 0) {
             result = reportError({"Unable to parse attribute '", attribute.localName(), "'."});
         }
     }
@@ -72,30 +81,25 @@ int Decoder::decodeElement(ElementContext* context) {
     return result;
 }
 
-int Decoder::decodeContents(ElementContext* context) {
+int Decoder::decodeContents(Decoder_ElementContext* context) {
     int result = 0;
     while (!d_isStopped) {
-        if (advance() != 0) {
-            d_isStopped = true;
-            return reportError({"End of stream reached before element was done."});
-        }
+        if (advance() != 0) return stop({"End of stream reached before element was done."});
         switch (d_reader.nodeType()) {
-            case MiniReader::e_TEXT:
-            case MiniReader::e_CDATA:
-            case MiniReader::e_WHITESPACE:
+            case Reader::NODE_TYPE_TEXT:
+            case Reader::NODE_TYPE_CDATA:
+            case Reader::NODE_TYPE_WHITESPACE:
                 if (context->addCharacters(d_reader.nodeValue(), this) != 0) {
                     result = reportError({"Unable to add \"", d_reader.nodeValue(), "\"."});
                 }
                 break;
-            case MiniReader::e_ELEMENT: {
+            case Reader::NODE_TYPE_ELEMENT: {
                 const std::string_view name = d_reader.nodeLocalName();
-                if (context->parseSubElement(name, this) != 0) {
-                    d_isStopped = true;
-                    result = reportError({"Unable to decode sub-element '", name, "'."});
-                }
+                if (context->parseSubElement(name, this) != 0)
+                    return stop({"Unable to decode sub-element '", name, "'."});
                 break;
             }
-            case MiniReader::e_END_ELEMENT:
+            case Reader::NODE_TYPE_END_ELEMENT:
                 return result;
             default:
                 break;
@@ -105,36 +109,37 @@ int Decoder::decodeContents(ElementContext* context) {
 }
 
 int Decoder::skipUnknownElement() {
-    struct UnknownElementContext : ElementContext {
+    struct Decoder_UnknownElementContext : Decoder_ElementContext {
         int addCharacters(std::string_view, Decoder*) override { return 0; }
-        int parseSubElement(std::string_view, Decoder* decoder) override { return decoder->decodeElement(this); }
+        int parseSubElement(std::string_view, Decoder* decoder) override { return decodeWith(decoder); }
     } context;
     ++d_numUnknownElementsSkipped;
     return decodeElement(&context);
 }
 
+int Decoder::stop(std::initializer_list<std::string_view> message) {
+    d_isStopped = true;
+    return reportError(message);
+}
+
 int Decoder::reportError(std::initializer_list<std::string_view> message) {
-    report(ErrorInfo::e_ERROR, message);
+    reportMessage(ErrorInfo::e_ERROR, message);
     return -1;
 }
 
-void Decoder::reportWarning(std::initializer_list<std::string_view> message) { report(ErrorInfo::e_WARNING, message); }
-
-void Decoder::report(ErrorInfo::Severity severity, std::initializer_list<std::string_view> message) {
+void Decoder::reportMessage(ErrorInfo::Severity severity, std::initializer_list<std::string_view> message) {
     ErrorInfo error{severity, d_reader.lineNumber(), d_reader.columnNumber(), d_sourceName, {}};
     for (const std::string_view piece : message) error.message += piece;
-    record(error);
+    recordError(error);
 }
 
-void Decoder::record(const ErrorInfo& error) {
+void Decoder::recordError(const ErrorInfo& error) {
     constexpr size_t ENOUGH = 65'536;  // a short element can earn a long message
+    if (error.severity == ErrorInfo::e_NO_ERROR) return;
+    if (error.severity == ErrorInfo::e_FATAL_ERROR) d_isStopped = true;
     ++(error.severity == ErrorInfo::e_WARNING ? d_numWarnings : d_numErrors);
     d_worstError.setIfMoreSevere(error);
-    if (d_log.size() >= ENOUGH) return;
-    std::ostringstream line;
-    line.imbue(std::locale::classic());  // the host program's may group digits
-    line << error << '\n';
-    d_log += line.str();
+    if (d_log.size() < ENOUGH) d_log.append(error.toString()) += '\n';
 }
 
 }  // namespace Tarnwell::qutxml

@@ -16,12 +16,21 @@ std::string encode(const Message& message) {
     return Encoder().encode(&buffer, message) == 0 ? buffer.str() : std::string();
 }
 
+void skipRoot(std::string_view document) {
+    MiniReader reader;
+    int result = reader.open(document, "fuzz");
+    while (result == 0 && (result = reader.advanceToNextNode()) == 0) (void)reader.skipToEndOfElementRaw();
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    const std::string_view input(reinterpret_cast<const char*>(data), size);
+    skipRoot(input);
+
     Message message, again;
     Decoder decoder;
-    if (decoder.decode(std::string_view(reinterpret_cast<const char*>(data), size), &message) != 0) return 0;
+    if (decoder.decode(input, &message) != 0) return 0;
     message.real.reset();  // the last digits of a number may change each time
     const std::string document = encode(message);
     if (!document.empty() && (decoder.decode(document, &again) != 0 || encode(again) != document)) std::abort();

@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <filesystem>
+#include <fstream>
 #include <locale>
 #include <sstream>
 
@@ -70,6 +73,8 @@ TEST(Decoder, ReadsMembersOfEveryKind) {
 
 TEST(Decoder, FindsUntaggedSelectionsInTheElementAround) {
     EXPECT_EQ(decode("<many>1</many>").untagged.get<Content::many>(), std::vector{1});
+    EXPECT_EQ(decode("<many>1</many><many>2</many>").untagged.get<Content::many>(), (std::vector{1, 2}));
+    EXPECT_EQ(decode("<number>1</number><number/>").untagged.get<Content::number>(), 0) << "each starts afresh";
     EXPECT_EQ(decode("<MANY>1</MANY>").untagged.selectionId(), -1);
 }
 
@@ -127,6 +132,10 @@ TEST(Decoder, SaysWhatIsWrong) {
         {"<m><hex>0</hex></m>",
          {R"(Unable to end parsing list or binary type".)", "Unable to end element.",
           "Unable to decode sub-element 'hex'."}},
+        {"<m><byteList>128 1</byteList></m>",
+         {R"(Unable to push "128 1" when parsing list or binary type".)", R"(Unable to add "128 1".)",
+          R"(Unable to end parsing list or binary type".)", "Unable to end element.",
+          "Unable to decode sub-element 'byteList'."}},
         {"<m><byteList><a/></byteList></m>",
          {R"(Unexpected sub-element "a" when parsing list or binary type".)", "Unable to decode sub-element 'a'.",
           "Unable to decode sub-element 'byteList'."}},
@@ -166,6 +175,53 @@ TEST(Decoder, KeepsTheWorstProblemAndItsPlace) {
     message.count = 1;
     EXPECT_EQ(decoder.decode("", &message), 1);
     EXPECT_EQ(message.count, 1) << "without a root element the value stays";
+}
+
+TEST(Decoder, CopiesItsLogToTheStreamForTheWorstProblem) {
+    const struct {
+        const char* document;
+        ErrorInfo::Severity severity;
+    } CASES[] = {{"<m/>", ErrorInfo::e_NO_ERROR},
+                 {"<q:m/>", ErrorInfo::e_WARNING},
+                 {"<q:m>x</q:m>", ErrorInfo::e_ERROR},
+                 {"<m><count>x</count></m>", ErrorInfo::e_FATAL_ERROR}};
+    for (const auto& [document, severity] : CASES) {
+        std::ostringstream errors, warnings;
+        Decoder decoder({}, &errors, &warnings);
+        Message message;
+        EXPECT_EQ(decoder.decode(document, &message) > 0, severity >= ErrorInfo::e_ERROR);
+        EXPECT_EQ(decoder.worstSeverity(), severity) << document;
+        EXPECT_EQ(errors.str(), severity >= ErrorInfo::e_ERROR ? decoder.loggedMessages() : "");
+        EXPECT_EQ(warnings.str(), severity == ErrorInfo::e_WARNING ? decoder.loggedMessages() : "");
+    }
+}
+
+TEST(Decoder, ReadsAFileWithACallersContext) {
+    struct : Decoder_ElementContext {
+        std::string parts;
+        int parseAttribute(std::string_view name, std::string_view, Decoder*) override { return add(name); }
+        int addCharacters(std::string_view text, Decoder*) override { return add(text); }
+        int parseSubElement(std::string_view name, Decoder* decoder) override {
+            return add(name) + decodeWith(decoder);
+        }
+        int endElement(Decoder*) override { return add("/"); }
+        int add(std::string_view part) { return parts.append(part) += ' ', 0; }
+    } context;
+    const std::string file = testing::TempDir() + "qutxml" + std::to_string(getpid()) + ".xml";
+    std::ofstream(file) << "<a xmlns:p='u' p:b=''>c<!---->d<e/><f></f></a>";
+    Decoder decoder;
+    EXPECT_EQ(decoder.openFile(file), 0);
+    std::filesystem::remove(file);
+    EXPECT_EQ(context.decodeWith(&decoder), 0);
+    EXPECT_EQ(context.parts, "b c d e f / / ");
+
+    EXPECT_EQ(decoder.openFile(file), -1);
+    EXPECT_EQ(decoder.worstError().message, "Unable to open reader for input file.");
+}
+
+TEST(Decoder, PrintsItsOptions) {
+    EXPECT_EQ((std::ostringstream() << qenat::printed(DecoderOptions())).str(),
+              "[ MaxDepth = 32 FormattingMode = 0 SkipUnknownElements = 1 ]");
 }
 
 TEST(Decoder, DoesNotFollowTheHostProgramsLocale) {

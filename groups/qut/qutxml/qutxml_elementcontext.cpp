@@ -1,6 +1,5 @@
 #include "qutxml_elementcontext.h"
 
-#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -8,6 +7,7 @@
 #include "qutxml_contentparser.h"
 #include "qutxml_decoder.h"
 #include "qutxml_typesparserutil.h"
+#include "qutxml_typeutil.h"
 
 namespace Tarnwell::qutxml {
 
@@ -18,9 +18,9 @@ using qenb::StringUtil;
 namespace {
 
 // Each piece of the text is a whole value; the last one stays.
-class SimpleContext : public ElementContext {
+class Decoder_SimpleContext : public Decoder_ElementContext {
 public:
-    SimpleContext(const qenat::Type& type, void* value, int formattingMode)
+    Decoder_SimpleContext(const qenat::Type& type, void* value, int formattingMode)
         : d_type(type), d_value(value), d_formattingMode(formattingMode) {}
 
     int addCharacters(std::string_view text, Decoder* decoder) override {
@@ -41,11 +41,11 @@ private:
 
 // A string or byte vector that takes the text as it is.
 template <class Bytes>
-class TextContext : public ElementContext {
+class Decoder_UTF8Context : public Decoder_ElementContext {
 public:
-    explicit TextContext(Bytes* target) : d_target(target) {}
+    explicit Decoder_UTF8Context(Bytes* target) : d_target(target) {}
 
-    int startElement() override {
+    int startElement(Decoder*) override {
         d_target->clear();
         return 0;
     }
@@ -62,11 +62,11 @@ private:
 };
 
 template <class Parser>
-class PushParserContext : public ElementContext {
+class Decoder_PushParserContext : public Decoder_ElementContext {
 public:
-    explicit PushParserContext(Parser parser) : d_parser(std::move(parser)) {}
+    explicit Decoder_PushParserContext(Parser parser) : d_parser(std::move(parser)) {}
 
-    int startElement() override {
+    int startElement(Decoder*) override {
         d_parser.beginParse();
         return 0;
     }
@@ -86,16 +86,14 @@ private:
     Parser d_parser;
 };
 
-class SequenceContext : public ElementContext {
+class Decoder_SequenceContext : public Decoder_ElementContext {
 public:
-    SequenceContext(const qenat::Type& type, void* sequence) : d_type(type), d_sequence(sequence) {}
+    Decoder_SequenceContext(const qenat::Type& type, void* sequence) : d_type(type), d_sequence(sequence) {}
 
     int addCharacters(std::string_view text, Decoder* decoder) override {
         const std::string_view trimmed = StringUtil::trim(text);
-        const auto content = std::ranges::find_if(d_type.members, [](const qenat::Member& member) {
-            return member.formattingMode & FormattingMode::e_SIMPLE_CONTENT;
-        });
-        if (content == d_type.members.end()) {
+        const qenat::Member* content = simpleContentOf(d_type);
+        if (!content) {
             return trimmed.empty() ? 0 : decoder->reportError({"Unexpected characters: \"", trimmed, "\"."});
         }
         const bool isText = content->type->kind == Kind::STRING;
@@ -110,9 +108,10 @@ public:
         const qenat::Member* member = lookupMember(d_type, name);
         if (!member) return 0;
         if (!(member->formattingMode & FormattingMode::e_ATTRIBUTE)) {
-            decoder->reportWarning({"Object '", name,
-                                    "' is being parsed as an attribute, but it does not have the 'IS_ATTRIBUTE' flag "
-                                    "set."});
+            decoder->reportMessage(
+                ErrorInfo::e_WARNING,
+                {"Object '", name,
+                 "' is being parsed as an attribute, but it does not have the 'IS_ATTRIBUTE' flag set."});
         }
         if (TypesParserUtil::parse(*member->type, member->get(d_sequence), value, member->formattingMode) == 0) {
             return 0;
@@ -133,9 +132,9 @@ private:
 };
 
 // The selection's element may come again: an array gains an item each time.
-class ChoiceContext : public ElementContext {
+class Decoder_ChoiceContext : public Decoder_ElementContext {
 public:
-    ChoiceContext(const qenat::Type& type, void* choice) : d_type(type), d_choice(choice) {}
+    Decoder_ChoiceContext(const qenat::Type& type, void* choice) : d_type(type), d_choice(choice) {}
 
     int addCharacters(std::string_view text, Decoder* decoder) override {
         const std::string_view trimmed = StringUtil::trim(text);
@@ -153,15 +152,16 @@ public:
         return decodeSelection(name, isRepeated, decoder);
     }
 
-    // A selection that the choice holds already may be continued or made anew.
-    int decodeSelection(std::string_view name, bool isContinued, Decoder* decoder) {
+    // A selection that the choice holds already starts afresh, unless it is being repeated or collects items.
+    int decodeSelection(std::string_view name, bool isRepeated, Decoder* decoder) {
         const qenat::Member* selection = lookupMember(d_type, name);
         if (!selection) {
             if (decoder->options().skipUnknownElements) return decoder->skipUnknownElement();
             return decoder->reportError({"Unable to make selection: \"", name, "\"."});
         }
         const int id = static_cast<int>(selection - d_type.members.data());
-        void* value = isContinued && d_type.state(d_choice) == id ? d_type.get(d_choice) : d_type.make(d_choice, id);
+        const bool isContinued = d_type.state(d_choice) == id && (isRepeated || selection->type->kind == Kind::ARRAY);
+        void* value = isContinued ? d_type.get(d_choice) : d_type.make(d_choice, id);
         return decodeValue(decoder, *selection->type, value, selection->formattingMode, name);
     }
 
@@ -177,17 +177,17 @@ private:
 };
 
 // A context around another one, which reads the value itself.
-class WrappingContext : public ElementContext {
+class WrappingContext : public Decoder_ElementContext {
 public:
     explicit WrappingContext(WrappingContext* outer) : d_outer(outer) {}
 
     // The context for the element: this one, or the outermost of those around it.
-    ElementContext* wrap(ElementContext* inner) {
+    Decoder_ElementContext* wrap(Decoder_ElementContext* inner) {
         d_inner = inner;
         return d_outer ? d_outer->wrap(this) : this;
     }
 
-    int startElement() override { return d_inner->startElement(); }
+    int startElement(Decoder* decoder) override { return d_inner->startElement(decoder); }
     int endElement(Decoder* decoder) override { return d_inner->endElement(decoder); }
     int addCharacters(std::string_view text, Decoder* decoder) override {
         return d_inner->addCharacters(text, decoder);
@@ -201,35 +201,35 @@ public:
 
 private:
     WrappingContext* d_outer;
-    ElementContext* d_inner{};
+    Decoder_ElementContext* d_inner{};
 };
 
 // Null until something other than nil="true" is found.
-class NillableContext : public WrappingContext {
+class Decoder_NillableContext : public WrappingContext {
 public:
     using WrappingContext::WrappingContext;
 
     bool isNil() const { return d_isNil; }
 
-    int startElement() override { return 0; }
+    int startElement(Decoder*) override { return 0; }
     int endElement(Decoder* decoder) override { return d_isNil ? 0 : WrappingContext::endElement(decoder); }
     int addCharacters(std::string_view text, Decoder* decoder) override {
-        startValue();
+        startValue(decoder);
         return WrappingContext::addCharacters(text, decoder);
     }
     int parseAttribute(std::string_view name, std::string_view value, Decoder* decoder) override {
         if (name == "nil" && value == "true") return 0;
-        startValue();
+        startValue(decoder);
         return WrappingContext::parseAttribute(name, value, decoder);
     }
     int parseSubElement(std::string_view name, Decoder* decoder) override {
-        startValue();
+        startValue(decoder);
         return WrappingContext::parseSubElement(name, decoder);
     }
 
 private:
-    void startValue() {
-        if (d_isNil) WrappingContext::startElement();
+    void startValue(Decoder* decoder) {
+        if (d_isNil) WrappingContext::startElement(decoder);
         d_isNil = false;
     }
 
@@ -237,9 +237,9 @@ private:
 };
 
 // At its end the element's value is offered to the customized type, which may refuse it.
-class CustomizedContext : public WrappingContext {
+class Decoder_CustomizedContext : public WrappingContext {
 public:
-    CustomizedContext(const qenat::Type& type, void* value, const void* base, WrappingContext* outer)
+    Decoder_CustomizedContext(const qenat::Type& type, void* value, const void* base, WrappingContext* outer)
         : WrappingContext(outer), d_type(type), d_value(value), d_base(base) {}
 
     int endElement(Decoder* decoder) override {
@@ -260,31 +260,31 @@ public:
     int decode(const qenat::Type& type, void* value, WrappingContext* wrapper = nullptr) {
         switch (type.kind) {
             case Kind::SEQUENCE: {
-                SequenceContext context(type, value);
+                Decoder_SequenceContext context(type, value);
                 return isUntagged() ? context.parseSubElement(d_name, d_decoder) : run(&context, wrapper);
             }
             case Kind::CHOICE: {
-                ChoiceContext context(type, value);
-                return isUntagged() ? context.decodeSelection(d_name, true, d_decoder) : run(&context, wrapper);
+                Decoder_ChoiceContext context(type, value);
+                return isUntagged() ? context.decodeSelection(d_name, false, d_decoder) : run(&context, wrapper);
             }
             case Kind::NULLABLE:
                 return decodeNullable(type, value, wrapper);
             case Kind::CUSTOMIZED:
                 return visitSimpleValue(type.item->kind, type.get(value), [&]<class Base>(const Base&) {
                     Base base{};
-                    CustomizedContext customized(type, value, &base, wrapper);
+                    Decoder_CustomizedContext customized(type, value, &base, wrapper);
                     return decode(*type.item, &base, &customized);
                 });
             case Kind::ARRAY:
-                if (isList()) return runParser(ListParser(type, value), wrapper);
+                if (isList(type, d_formattingMode)) return runParser(ListParser(type, value), wrapper);
                 return decode(*type.item, type.make(value, 0), wrapper);
             case Kind::BYTES:
-                if (isList()) return runParser(ListParser(type, value), wrapper);
+                if (isList(type, d_formattingMode)) return runParser(ListParser(type, value), wrapper);
                 return decodeBytes(static_cast<std::vector<char>*>(value), FormattingMode::e_BASE64, wrapper);
             case Kind::STRING:
                 return decodeBytes(static_cast<std::string*>(value), FormattingMode::e_TEXT, wrapper);
             default: {
-                SimpleContext context(type, value, d_formattingMode);
+                Decoder_SimpleContext context(type, value, d_formattingMode);
                 return run(&context, wrapper);
             }
         }
@@ -292,22 +292,21 @@ public:
 
 private:
     bool isUntagged() const { return d_formattingMode & FormattingMode::e_UNTAGGED; }
-    bool isList() const { return d_formattingMode & FormattingMode::e_LIST; }
 
-    int run(ElementContext* context, WrappingContext* wrapper) {
-        return d_decoder->decodeElement(wrapper ? wrapper->wrap(context) : context);
+    int run(Decoder_ElementContext* context, WrappingContext* wrapper) {
+        return (wrapper ? wrapper->wrap(context) : context)->decodeWith(d_decoder);
     }
 
     template <class Parser>
     int runParser(Parser parser, WrappingContext* wrapper) {
-        PushParserContext<Parser> context(std::move(parser));
+        Decoder_PushParserContext<Parser> context(std::move(parser));
         return run(&context, wrapper);
     }
 
     int decodeNullable(const qenat::Type& type, void* value, WrappingContext* wrapper) {
         void* held = type.state(value) ? type.get(value) : type.make(value, 0);
         if (!(d_formattingMode & FormattingMode::e_NILLABLE)) return decode(*type.item, held, wrapper);
-        NillableContext nillable(wrapper);
+        Decoder_NillableContext nillable(wrapper);
         const int error = decode(*type.item, held, &nillable);
         if (error == 0 && nillable.isNil()) type.clear(value);
         return error;
@@ -322,12 +321,12 @@ private:
             case FormattingMode::e_BASE64:
                 return runParser(Base64Parser(bytes), wrapper);
             case FormattingMode::e_TEXT: {
-                TextContext context(bytes);
+                Decoder_UTF8Context context(bytes);
                 return run(&context, wrapper);
             }
             default: {  // an element for each byte
                 bytes->push_back('\0');
-                SimpleContext context(qenat::typeOf<char>, &bytes->back(), d_formattingMode);
+                Decoder_SimpleContext context(qenat::typeOf<char>, &bytes->back(), d_formattingMode);
                 return run(&context, wrapper);
             }
         }
@@ -339,6 +338,8 @@ private:
 };
 
 }  // namespace
+
+int Decoder_ElementContext::decodeWith(Decoder* decoder) { return decoder->decodeElement(this); }
 
 int decodeValue(Decoder* decoder, const qenat::Type& type, void* value, int formattingMode, std::string_view name) {
     return ValueDecoder(decoder, formattingMode, name).decode(type, value);

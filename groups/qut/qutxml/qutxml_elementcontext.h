@@ -10,11 +10,11 @@ namespace Tarnwell::qutxml {
 
 class Decoder;
 
-class ElementContext {
+class Decoder_ElementContext {
 public:
-    virtual ~ElementContext() = default;
+    virtual ~Decoder_ElementContext() = default;
 
-    virtual int startElement() { return 0; }
+    virtual int startElement(Decoder*) { return 0; }
     virtual int endElement(Decoder*) { return 0; }
     virtual int parseAttribute(std::string_view /*name*/, std::string_view /*value*/, Decoder*) { return 0; }
 
@@ -23,6 +23,9 @@ public:
 
     // The reader stands at the child, which is to be read up to its end.
     virtual int parseSubElement(std::string_view name, Decoder* decoder) = 0;
+
+    // Reads the element at which the decoder's reader stands, with this context.
+    [[nodiscard]] int decodeWith(Decoder* decoder);
 };
 
 // Decodes the element of that name, at which the reader stands, into a member or its like.

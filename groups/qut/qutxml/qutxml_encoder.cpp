@@ -1,8 +1,10 @@
 #include "qutxml_encoder.h"
 
-#include <algorithm>
+#include <ostream>
 
+#include "qutxml_namespaceregistry.h"
 #include "qutxml_typesprintutil.h"
+#include "qutxml_typeutil.h"
 
 namespace Tarnwell::qutxml {
 
@@ -10,35 +12,45 @@ using qenat::FormattingMode;
 using qenat::Kind;
 
 int Encoder::encode(std::streambuf* output, const qenat::Type& type, const void* value) {
-    d_document.clear();
+    std::string document;
+    const bool isPretty = d_options.encodingStyle == EncodingStyle::PRETTY;
+    Formatter formatter(&document, d_options.initialIndentLevel, d_options.spacesPerLevel,
+                        isPretty ? d_options.wrapColumn : -1);
+    if (encodeRoot(&formatter, type, value) != 0) return -1;
+    const auto size = std::ssize(document);
+    return output->sputn(document.data(), size) == size && output->pubsync() == 0 ? 0 : failRoot(type);
+}
+
+int Encoder::encodeRoot(Formatter* formatter, const qenat::Type& type, const void* value) {
+    d_formatter = formatter;
     d_log.clear();
-    d_formatter = Formatter(&d_document, d_options);
-
-    const std::string_view tag = d_options.tag.empty() ? type.name : d_options.tag;
-    if (d_options.outputXmlHeader) d_formatter.addHeader();
-    d_formatter.openElement(tag);
-    const bool hasFailed =
-        encodeNamespaces() || (type.kind == Kind::CHOICE ? encodeSelection(type, value, FormattingMode::e_DEFAULT)
-                                                         : encodeContents(type, value));
-    d_formatter.closeElement(tag);
-
-    const auto size = std::ssize(d_document);
-    if (hasFailed || output->sputn(d_document.data(), size) != size || output->pubsync() != 0) {
-        return logError("Failed to encode", tag, FormattingMode::e_DEFAULT);
+    if (d_options.outputXMLHeader) formatter->addHeader();
+    formatter->openElement(rootTag(type));
+    if (encodeNamespaces() != 0) return failRoot(type);
+    if (type.kind == Kind::CHOICE ? encodeSelection(type, value, d_options.formattingMode)
+                                  : encodeContents(type, value)) {
+        return failRoot(type);
     }
+    formatter->closeElement(rootTag(type));
     return 0;
 }
 
+int Encoder::failRoot(const qenat::Type& type) {
+    logError("Failed to encode", rootTag(type), d_options.formattingMode);
+    if (d_errorStream) *d_errorStream << d_log;
+    return -1;
+}
+
 int Encoder::encodeNamespaces() {
-    const auto encodeText = [&](std::string_view name, const std::string& text) {
+    const auto encodeString = [&](std::string_view name, const std::string& text) {
         return encodeAttribute(name, qenat::typeOf<std::string>, &text, FormattingMode::e_DEFAULT);
     };
     const std::string& objectNamespace = d_options.objectNamespace;
-    if (!objectNamespace.empty() && encodeText("xmlns", objectNamespace) != 0) return -1;
-    if (!d_options.outputXsiAlias) return 0;
-    d_formatter.addAttribute("xmlns:xsi", "http://www.w3.org/2001/XMLSchema-instance");
+    if (!objectNamespace.empty() && encodeString("xmlns", objectNamespace) != 0) return -1;
+    if (!d_options.outputXSIAlias) return 0;
+    d_formatter->addAttribute("xmlns:xsi", NamespaceRegistry::XML_SCHEMA_INSTANCE_URI);
     if (objectNamespace.empty() || d_options.schemaLocation.empty()) return 0;
-    return encodeText("xsi:schemaLocation", objectNamespace + ' ' + d_options.schemaLocation);
+    return encodeString("xsi:schemaLocation", objectNamespace + ' ' + d_options.schemaLocation);
 }
 
 int Encoder::encodeAttribute(std::string_view name, const qenat::Type& type, const void* value, int formattingMode) {
@@ -46,7 +58,7 @@ int Encoder::encodeAttribute(std::string_view name, const qenat::Type& type, con
     if (TypesPrintUtil::print(&d_attributeValue, type, value, formattingMode, d_options) != 0) {
         return logError("Failed to encode attribute", name, formattingMode);
     }
-    d_formatter.addAttribute(name, d_attributeValue);
+    d_formatter->addAttribute(name, d_attributeValue);
     return 0;
 }
 
@@ -67,17 +79,19 @@ int Encoder::encodeValue(const qenat::Type& type, const void* value, std::string
         case Kind::BYTES:
             return encodeBytes(*static_cast<const std::vector<char>*>(value), name, formattingMode);
         default:
-            return encodeSimple(type, value, name, formattingMode, "Unable to encode value");
+            return encodeText(type, value, name, formattingMode)
+                       ? logError("Unable to encode value", name, formattingMode)
+                       : 0;
     }
 }
 
 int Encoder::encodeSequence(const qenat::Type& type, const void* sequence, std::string_view name, int formattingMode) {
     const bool isTagged = !(formattingMode & FormattingMode::e_UNTAGGED);
-    if (isTagged) d_formatter.openElement(name);
+    if (isTagged) d_formatter->openElement(name);
     if (encodeContents(type, sequence) != 0) {
         return logError("Unable to encode value", name, formattingMode);
     }
-    if (isTagged) d_formatter.closeElement(name);
+    if (isTagged) d_formatter->closeElement(name);
     return 0;
 }
 
@@ -96,11 +110,8 @@ int Encoder::encodeAttributes(const qenat::Type& type, const void* sequence) {
 }
 
 int Encoder::encodeMembers(const qenat::Type& type, const void* sequence) {
-    const auto content = std::ranges::find_if(type.members, [](const qenat::Member& member) {
-        return member.formattingMode & FormattingMode::e_SIMPLE_CONTENT;
-    });
-    if (content != type.members.end()) {
-        return TypesPrintUtil::print(d_formatter.beginValue(), *content->type, content->get(sequence),
+    if (const qenat::Member* content = simpleContentOf(type)) {
+        return TypesPrintUtil::print(d_formatter->beginValue(), *content->type, content->get(sequence),
                                      content->formattingMode, d_options);
     }
     for (const qenat::Member& member : type.members) {
@@ -114,11 +125,11 @@ int Encoder::encodeMembers(const qenat::Type& type, const void* sequence) {
 
 int Encoder::encodeChoice(const qenat::Type& type, const void* choice, std::string_view name, int formattingMode) {
     const bool isTagged = !(formattingMode & FormattingMode::e_UNTAGGED);
-    if (isTagged) d_formatter.openElement(name);
+    if (isTagged) d_formatter->openElement(name);
     if (encodeSelection(type, choice, formattingMode) != 0) {
         return logError("Unable to encode value", name, formattingMode);
     }
-    if (isTagged) d_formatter.closeElement(name);
+    if (isTagged) d_formatter->closeElement(name);
     return 0;
 }
 
@@ -132,9 +143,7 @@ int Encoder::encodeSelection(const qenat::Type& type, const void* choice, int fo
 }
 
 int Encoder::encodeArray(const qenat::Type& type, const void* array, std::string_view name, int formattingMode) {
-    if (formattingMode & FormattingMode::e_LIST) {
-        return encodeSimple(type, array, name, formattingMode, "Error while encoding list for");
-    }
+    if (isList(type, formattingMode)) return encodeList(type, array, name, formattingMode);
     const int size = type.state(array);
     for (int i = 0; i < size; ++i) {
         if (encodeValue(*type.item, type.get(array, i), name, formattingMode) != 0) {
@@ -146,9 +155,10 @@ int Encoder::encodeArray(const qenat::Type& type, const void* array, std::string
 
 // In decimal form each byte has an element.
 int Encoder::encodeBytes(const std::vector<char>& bytes, std::string_view name, int formattingMode) {
-    const bool isList = formattingMode & FormattingMode::e_LIST;
-    if (isList || (formattingMode & FormattingMode::e_TYPE_MASK) != FormattingMode::e_DECIMAL) {
-        return encodeSimple(qenat::typeOf<std::vector<char>>, &bytes, name, formattingMode, "Failed to encode");
+    const qenat::Type& type = qenat::typeOf<std::vector<char>>;
+    if (isList(type, formattingMode)) return encodeList(type, &bytes, name, formattingMode);
+    if ((formattingMode & FormattingMode::e_TYPE_MASK) != FormattingMode::e_DECIMAL) {
+        return encodeText(type, &bytes, name, formattingMode) ? logError("Failed to encode", name, formattingMode) : 0;
     }
     for (const char& byte : bytes) {
         if (int error = encodeValue(qenat::typeOf<char>, &byte, name, formattingMode)) return error;
@@ -156,21 +166,23 @@ int Encoder::encodeBytes(const std::vector<char>& bytes, std::string_view name, 
     return 0;
 }
 
-int Encoder::encodeSimple(const qenat::Type& type, const void* value, std::string_view name, int formattingMode,
-                          std::string_view error) {
+int Encoder::encodeList(const qenat::Type& type, const void* array, std::string_view name, int formattingMode) {
+    if (encodeText(type, array, name, formattingMode) == 0) return 0;
+    return logError("Error while encoding list for", name, FormattingMode::e_DEFAULT);
+}
+
+int Encoder::encodeText(const qenat::Type& type, const void* value, std::string_view name, int formattingMode) {
     const bool isTagged = !(formattingMode & FormattingMode::e_UNTAGGED);
-    if (isTagged) d_formatter.openElement(name);
-    if (TypesPrintUtil::print(d_formatter.beginValue(), type, value, formattingMode, d_options) != 0) {
-        return logError(error, name, formattingMode);
-    }
-    if (isTagged) d_formatter.closeElement(name);
+    if (isTagged) d_formatter->openElement(name);
+    if (TypesPrintUtil::print(d_formatter->beginValue(), type, value, formattingMode, d_options) != 0) return -1;
+    if (isTagged) d_formatter->closeElement(name);
     return 0;
 }
 
 void Encoder::encodeNil(std::string_view name) {
-    d_formatter.openElement(name);
-    if (!d_options.objectNamespace.empty() && d_options.outputXsiAlias) d_formatter.addAttribute("xsi:nil", "true");
-    d_formatter.closeElement(name);
+    d_formatter->openElement(name);
+    if (!d_options.objectNamespace.empty() && d_options.outputXSIAlias) d_formatter->addAttribute("xsi:nil", "true");
+    d_formatter->closeElement(name);
 }
 
 int Encoder::logError(std::string_view message, std::string_view name, int formattingMode, int index) {

@@ -4,7 +4,7 @@
 //     if (encoder.encode(&streamBuf, request) != 0) ZRK_LOG(ERROR) << encoder.loggedMessages();
 #pragma once
 
-#include <streambuf>
+#include <iosfwd>
 #include <string>
 #include <string_view>
 
@@ -16,9 +16,9 @@ namespace Tarnwell::qutxml {
 
 class Encoder {
 public:
-    explicit Encoder(const EncoderOptions& options = {}) : d_options(options), d_formatter(&d_document, d_options) {}
-    Encoder(const Encoder&) = delete;
-    Encoder& operator=(const Encoder&) = delete;
+    // The log of a failure is copied to the stream.
+    explicit Encoder(const EncoderOptions& options = {}, std::ostream* errorStream = nullptr)
+        : d_options(options), d_errorStream(errorStream) {}
 
     // Non-zero on failure: the reason is in loggedMessages(), and nothing has been written unless the stream buffer
     // took only a part.
@@ -28,10 +28,24 @@ public:
     }
     [[nodiscard]] int encode(std::streambuf* output, const qenat::Type& type, const void* value);
 
+    // In the formatter's layout, whatever the options say of it. After a failure its text is not to be used.
+    template <class T>
+    [[nodiscard]] int encode(Formatter* formatter, const T& value) {
+        return encodeRoot(formatter, qenat::typeOf<T>, &value);
+    }
+
     // One line for each element around a failure, from the inside out.
     const std::string& loggedMessages() const { return d_log; }
 
+    // Returns -1.
+    [[gnu::cold]] int logError(std::string_view message, std::string_view name, int formattingMode, int index = -1);
+
 private:
+    int encodeRoot(Formatter* formatter, const qenat::Type& type, const void* value);
+    int failRoot(const qenat::Type& type);
+    std::string_view rootTag(const qenat::Type& type) const {
+        return d_options.tag.empty() ? type.name : d_options.tag;
+    }
     int encodeNamespaces();
     int encodeAttribute(std::string_view name, const qenat::Type& type, const void* value, int formattingMode);
 
@@ -44,15 +58,13 @@ private:
     int encodeSelection(const qenat::Type& type, const void* choice, int formattingMode);
     int encodeArray(const qenat::Type& type, const void* array, std::string_view name, int formattingMode);
     int encodeBytes(const std::vector<char>& bytes, std::string_view name, int formattingMode);
-    int encodeSimple(const qenat::Type& type, const void* value, std::string_view name, int formattingMode,
-                     std::string_view error);
+    int encodeList(const qenat::Type& type, const void* array, std::string_view name, int formattingMode);
+    int encodeText(const qenat::Type& type, const void* value, std::string_view name, int formattingMode);
     void encodeNil(std::string_view name);
 
-    [[gnu::cold]] int logError(std::string_view message, std::string_view name, int formattingMode, int index = -1);
-
     EncoderOptions d_options;
-    std::string d_document;
-    Formatter d_formatter;
+    std::ostream* d_errorStream;
+    Formatter* d_formatter{};  // during an encode
     std::string d_attributeValue;
     std::string d_log;
 };

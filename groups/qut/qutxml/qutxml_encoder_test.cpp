@@ -4,6 +4,7 @@
 
 #include <sstream>
 
+#include "qenat_print.h"
 #include "qutxml_decoder.h"
 #include "qutxml_testmessage.h"
 
@@ -14,8 +15,11 @@ namespace {
 
 std::string encode(const auto& value, const EncoderOptions& options = {}) {
     std::stringbuf buffer;
-    Encoder encoder(options);
-    return encoder.encode(&buffer, value) == 0 ? buffer.str() : encoder.loggedMessages();
+    std::ostringstream errors;
+    Encoder encoder(options, &errors);
+    const int result = encoder.encode(&buffer, value);
+    EXPECT_EQ(errors.str(), encoder.loggedMessages());
+    return result == 0 ? buffer.str() : encoder.loggedMessages();
 }
 
 Message message() {
@@ -80,12 +84,12 @@ TEST(Encoder, LaysDocumentsOut) {
     </contents>
 </root>
 )");
-    EXPECT_EQ(encode(Root{}, {.outputXmlHeader = false, .outputXsiAlias = false}),
+    EXPECT_EQ(encode(Root{}, {.outputXMLHeader = false, .outputXSIAlias = false}),
               R"(<Root name=""><nothing/></Root>)");
 
     Content choice;
     choice.make<Content::number>(1);
-    EXPECT_EQ(encode(choice, {.outputXmlHeader = false, .outputXsiAlias = false}),
+    EXPECT_EQ(encode(choice, {.outputXMLHeader = false, .outputXSIAlias = false}),
               "<Content><number>1</number></Content>");
 }
 
@@ -101,6 +105,27 @@ TEST(Encoder, SaysWhatCannotBeWritten) {
               "Unable to encode value: tag=contents formattingMode=0\n"
               "Error while encoding array element: index=0 tag=contents formattingMode=0\n"
               "Failed to encode: tag=Root formattingMode=0\n");
+
+    Message wrong = message();
+    wrong.words = {"\x01"};
+    EXPECT_EQ(encode(wrong, {.formattingMode = 4}),
+              "Error while encoding list for: tag=words formattingMode=0\n"
+              "Failed to encode: tag=Message formattingMode=4\n");
+
+    struct : std::streambuf {
+    } full;
+    EXPECT_EQ(Encoder().encode(&full, message()), -1);
+}
+
+TEST(EncoderOptions, AreKnownByName) {
+    EncoderOptions options;
+    EXPECT_EQ(fromString(&options.encodingStyle, "qirxml_Pretty"), 0);
+    EXPECT_EQ(fromString(&options.encodingStyle, "plain"), -1);
+    EXPECT_EQ((std::ostringstream() << qenat::printed(options)).str(),
+              "[ ObjectNamespace =  SchemaLocation =  Tag =  FormattingMode = 0 InitialIndentLevel = 0 "
+              "SpacesPerLevel = 4 WrapColumn = 80 MaxDecimalTotalDigits = NULL MaxDecimalFractionDigits = NULL "
+              "SignificantDoubleDigits = NULL EncodingStyle = PRETTY AllowControlCharacters = 0 OutputXMLHeader = 1 "
+              "OutputXSIAlias = 1 DatetimeFractionalSecondPrecision = 6 UseZAbbreviationForUtc = 0 ]");
 }
 
 }  // namespace

@@ -8,11 +8,16 @@ void ErrorInfo::setIfMoreSevere(const ErrorInfo& other) {
     if (other.severity > severity) *this = other;
 }
 
-std::ostream& operator<<(std::ostream& stream, const ErrorInfo& error) {
-    static constexpr const char* SEVERITY_NAMES[] = {"", "Warning", "Error", "Fatal Error"};
-    if (error.severity == ErrorInfo::e_NO_ERROR) return stream;
-    return stream << error.source << ':' << error.lineNumber << '.' << error.columnNumber << ": "
-                  << SEVERITY_NAMES[error.severity] << ": " << error.message;
+std::string ErrorInfo::toString() const {
+    if (severity == e_NO_ERROR) return {};
+    const char* name = severity == e_WARNING       ? "Warning"
+                       : severity == e_ERROR       ? "Error"
+                       : severity == e_FATAL_ERROR ? "Fatal Error"
+                                                   : "Unknown Error";
+    return source + ':' + std::to_string(lineNumber) + '.' + std::to_string(columnNumber) + ": " + name + ": " +
+           message;
 }
+
+std::ostream& operator<<(std::ostream& stream, const ErrorInfo& error) { return stream << error.toString(); }
 
 }  // namespace Tarnwell::qutxml

@@ -12,26 +12,26 @@ namespace {
 std::string describeNode(MiniReader& reader) {
     std::ostringstream text;
     switch (reader.nodeType()) {
-        case MiniReader::e_ELEMENT:
+        case Reader::NODE_TYPE_ELEMENT:
             text << '<' << reader.nodeName();
-            for (const MiniReader::Attribute& attribute : reader.attributes()) {
-                text << ' ' << attribute.name << '=' << attribute.value;
+            for (const ElementAttribute& attribute : reader.attributes()) {
+                text << ' ' << attribute.qualifiedName() << '=' << attribute.value();
             }
             text << (reader.isEmptyElement() ? "/>" : ">");
             break;
-        case MiniReader::e_END_ELEMENT:
+        case Reader::NODE_TYPE_END_ELEMENT:
             text << "</" << reader.nodeName() << '>';
             break;
-        case MiniReader::e_TEXT:
+        case Reader::NODE_TYPE_TEXT:
             text << '\'' << reader.nodeValue() << '\'';
             break;
-        case MiniReader::e_WHITESPACE:
+        case Reader::NODE_TYPE_WHITESPACE:
             text << '_';
             break;
-        case MiniReader::e_CDATA:
+        case Reader::NODE_TYPE_CDATA:
             text << "C'" << reader.nodeValue() << '\'';
             break;
-        case MiniReader::e_COMMENT:
+        case Reader::NODE_TYPE_COMMENT:
             text << "#'" << reader.nodeValue() << '\'';
             break;
         default:
@@ -76,6 +76,7 @@ TEST(MiniReader, CutsDocumentsIntoNodes) {
         {std::string_view("<a>x\0y</a>", 10), std::string_view("<a>'x\0y'</a>", 12)},
         {"<p:a xmlns:p='u' p:b='1' q:c='2' xsi:nil='true'/>",
          "<p:a xmlns:p=u p:b=1 q:c=2 xsi:nil=true/>!Prefix is not defined: 'q:c'"},
+        {"<a p:b='1' xmlns:p='u'/>", "<a p:b=1 xmlns:p=u/>"},
         {"<q:a></q:a>", "<q:a>!Undefined namespace for prefix: 'q:a'</q:a>!Undefined namespace for prefix: 'q:a'"},
 
         {"", "not opened"},
@@ -119,6 +120,93 @@ TEST(MiniReader, ResolvesNamespacesWhereTheyAreDeclared) {
         names.push_back(std::string(reader.nodeNamespaceUri()).append(":").append(reader.nodeLocalName()));
     }
     EXPECT_THAT(names, testing::ElementsAre("u:a", "v:b", ":c", "w:d", "v:e", "v:b", "u:f", "u:a"));
+}
+
+TEST(MiniReader, TakesOnlyDeclaredPrefixesWithACallersStack) {
+    NamespaceRegistry registry;
+    PrefixStack prefixes(&registry);
+    prefixes.pushPrefix("p", "u");
+    MiniReader reader;
+    reader.setPrefixStack(&prefixes);
+    EXPECT_EQ(readAll(reader, reader.open("<p:a><q:b/></p:a>", "test")), "<p:a> Undefined namespace for prefix: 'q:b'");
+}
+
+TEST(MiniReader, FindsAttributesByNameAndNamespace) {
+    MiniReader reader;
+    ASSERT_EQ(reader.open("<p:a xmlns='u' b='1' p:b='2' xmlns:p='v' xsi:b='3'/>", "test"), 0);
+    ASSERT_EQ(reader.advanceToNextNode(), 0);
+    EXPECT_EQ(reader.nodePrefix(), "p");
+    EXPECT_EQ(reader.nodeNamespaceId(), 1);
+
+    const auto valueOf = [&](auto... key) {
+        ElementAttribute attribute;
+        return reader.lookupAttribute(&attribute, key...) == 0 ? attribute.value() : "none";
+    };
+    EXPECT_EQ(valueOf(4), "3");
+    EXPECT_EQ(valueOf(5), "none");
+    EXPECT_EQ(valueOf("p:b"), "2");
+    EXPECT_EQ(valueOf("b", "v"), "2");
+    EXPECT_EQ(valueOf("b", "u"), "none") << "the default namespace is for elements";
+    EXPECT_EQ(valueOf("b", -1), "1");
+    EXPECT_EQ(valueOf("b", 0x40000003), "3");
+    EXPECT_EQ(valueOf("", 0x40000001), "u");
+}
+
+TEST(MiniReader, PrintsItsNodes) {
+    MiniReader reader;
+    ASSERT_EQ(reader.open("<a b='1'>t</a>", "test"), 0);
+    std::ostringstream text;
+    while (reader.advanceToNextNode() == 0) reader.printNode(text);
+    EXPECT_EQ(
+        text.str(),
+        "  Node pos=1:10 type=NODE_TYPE_ELEMENT(NODE_TYPE_ELEMENT) empty=0 hasValue=0 name=a value=(null) uri=\n"
+        "    ATTRIBUTE  b=1 uri=\n"
+        "    Node pos=1:12 type=NODE_TYPE_TEXT(NODE_TYPE_TEXT) empty=0 hasValue=1 name=(null) value=t uri=(null)\n"
+        "  Node pos=1:15 type=NODE_TYPE_END_ELEMENT(NODE_TYPE_END_ELEMENT) empty=0 hasValue=0 name=a value=(null) "
+        "uri=\n");
+}
+
+TEST(MiniReader, SkipsToTheEndOfAnElement) {
+    constexpr auto parsed = &MiniReader::skipToEndOfElement, raw = &MiniReader::skipToEndOfElementRaw,
+                   bare = &MiniReader::skipToEndOfElementBare;
+    constexpr std::string_view TRICKY = "<a><a/><ab/><a b='1'></a><!--</a>--><![CDATA[</a>]]></a ><z/></r>";
+    const struct {
+        int (MiniReader::*skip)();
+        std::string_view text;
+        int result;
+        const char* rest;
+    } CASES[] = {
+        {parsed, TRICKY, 0, "</a><z/></r>"},
+        {raw, TRICKY, 0, "</a><z/></r>"},
+        {bare, "<a><a/><a></a ></a><z/></r>", 0, "</a><z/></r>"},
+        {parsed, "<a/></r>", 0, "<a/></r>"},
+        {raw, "<a/></r>", 0, "<a/></r>"},
+        {parsed, "<a></r>", -1, "Opening and closing tag mismatch: 'r'"},
+        {raw, "<a><!--</a>", -1, "Unclosed comment."},
+        {raw, "<a><![CDATA[</a>", -1, "Unclosed CDATA."},
+        {bare, "<a></r>", -2, ""},
+    };
+    for (const auto& [skip, text, result, rest] : CASES) {
+        MiniReader reader;
+        ASSERT_EQ(reader.open(std::string("<r>").append(text), "test"), 0);
+        ASSERT_EQ(reader.advanceToNextNode() | reader.advanceToNextNode(), 0);
+        ASSERT_EQ((reader.*skip)(), result) << text;
+        const std::string first = result == 0 ? describeNode(reader) : reader.errorInfo().message;
+        EXPECT_EQ(result == 0 ? first + readAll(reader, 0) : first, rest) << text;
+    }
+}
+
+TEST(MiniReader, OpensOneDocumentAtATime) {
+    MiniReader reader;
+    EXPECT_EQ(reader.advanceToNextNode(), -1);
+    EXPECT_EQ(reader.openFile("no such file"), -1);
+    EXPECT_EQ(reader.openFile("."), -1);
+    ASSERT_EQ(reader.open("<a xmlns:p='u'>", "test", "UTF-8"), 0);
+    EXPECT_EQ(reader.documentEncoding(), "UTF-8");
+    EXPECT_EQ(reader.advanceToNextNode(), 0);
+    EXPECT_EQ(reader.open("<b/>", "test"), -1);
+    reader.close();
+    EXPECT_EQ(readAll(reader, reader.open("<p:b/>", "test")), "<p:b/>!Undefined namespace for prefix: 'p:b'");
 }
 
 TEST(MiniReader, KnowsLineAndColumn) {

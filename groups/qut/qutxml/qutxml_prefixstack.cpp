@@ -1,36 +1,52 @@
 #include "qutxml_prefixstack.h"
 
+#include <ostream>
 #include <utility>
 
 namespace Tarnwell::qutxml {
 
-void PrefixStack::pushPrefix(std::string_view prefix, std::string_view uri) {
-    const auto [innermost, isNew] = d_innermost.try_emplace(prefix, -1);
-    d_declarations.push_back({prefix, uri, innermost->second});
-    innermost->second = static_cast<int>(d_declarations.size()) - 1;
+int PrefixStack::pushPrefix(std::string_view prefix, std::string_view uri) {
+    int& innermost = d_innermost.try_emplace(std::string(prefix), NONE).first->second;
+    d_declarations.push_back({std::string(prefix), d_registry->lookupOrRegister(uri), innermost});
+    innermost = static_cast<int>(d_declarations.size()) - 1;
+    return d_declarations.back().namespaceId;
 }
 
 void PrefixStack::popPrefixes(int count) {
-    for (; count > 0; --count) {
-        const Declaration& last = d_declarations.back();
-        d_innermost[last.prefix] = last.outer;
+    for (; count > 0 && !d_declarations.empty(); --count) {
+        d_innermost[d_declarations.back().prefix] = d_declarations.back().hidden;
         d_declarations.pop_back();
     }
 }
 
-std::string_view PrefixStack::lookupNamespaceUri(std::string_view prefix) const {
-    if (!d_declarations.empty()) {
-        const auto innermost = d_innermost.find(prefix);
-        if (innermost != d_innermost.end() && innermost->second >= 0) return d_declarations[innermost->second].uri;
+void PrefixStack::reset() {
+    d_declarations.clear();
+    d_innermost.clear();
+}
+
+std::pair<std::string_view, int> PrefixStack::lookup(std::string_view prefix) const {
+    if (const auto innermost = d_innermost.find(prefix); innermost != d_innermost.end() && innermost->second != NONE) {
+        return {innermost->first, d_declarations[innermost->second].namespaceId};
     }
-    static constexpr std::pair<std::string_view, std::string_view> PRESETS[] = {
-        {"xml", "http://www.w3.org/XML/1998/namespace"},
-        {"xmlns", "http://www.w3.org/2000/xmlns/"},
-        {"xsi", "http://www.w3.org/2001/XMLSchema-instance"}};
-    for (const auto& [preset, uri] : PRESETS) {
-        if (preset == prefix) return uri;
+    static constexpr std::pair<std::string_view, int> PRESETS[] = {{"xml", NamespaceRegistry::e_XML},
+                                                                   {"xmlns", NamespaceRegistry::e_XMLNS},
+                                                                   {"xsi", NamespaceRegistry::e_XML_SCHEMA_INSTANCE}};
+    for (const auto& preset : PRESETS) {
+        if (preset.first == prefix) return preset;
     }
-    return {};
+    return {{}, NamespaceRegistry::e_NO_NAMESPACE};
+}
+
+std::string_view PrefixStack::namespaceUriAt(int index) const {
+    return lookupNamespaceUri(d_declarations[index < 0 ? index + std::ssize(d_declarations) : index].namespaceId);
+}
+
+void PrefixStack::print(std::ostream& stream, bool withUris) const {
+    for (const Declaration& declaration : d_declarations) {
+        stream << declaration.prefix << " => " << std::to_string(declaration.namespaceId);
+        if (withUris) stream << " (" << lookupNamespaceUri(declaration.namespaceId) << ')';
+        stream << '\n';
+    }
 }
 
 }  // namespace Tarnwell::qutxml

@@ -11,6 +11,7 @@
 #include <string>
 
 #include "qenb_stringutil.h"
+#include "qendfp_decimalutil.h"
 #include "qent_iso8601util.h"
 #include "qutxml_contentparser.h"
 
@@ -26,8 +27,11 @@ namespace {
 template <class Integer>
 int parseDigits(Integer* value, std::string_view text) {
     const char* end = text.data() + text.size();
-    const auto [behind, error] = std::from_chars(text.data(), end, *value);
-    return error == std::errc() && behind == end ? 0 : -1;
+    Integer number = 0;
+    const auto [behind, error] = std::from_chars(text.data(), end, number);
+    if (error != std::errc() || behind != end) return -1;
+    *value = number;
+    return 0;
 }
 
 // White space and a sign may precede the digits. An unsigned number takes a negative one of 32 bits modulo 2^32.
@@ -72,8 +76,10 @@ int parseReal(double* value, const std::string& text, bool isDecimal) {
 }
 
 int parseBool(bool* value, std::string_view text) {
-    *value = text == "1" || StringUtil::areEqualCaseless(text, "true");
-    return *value || text == "0" || StringUtil::areEqualCaseless(text, "false") ? 0 : -1;
+    const bool isTrue = text == "1" || StringUtil::areEqualCaseless(text, "true");
+    if (!isTrue && text != "0" && !StringUtil::areEqualCaseless(text, "false")) return -1;
+    *value = isTrue;
+    return 0;
 }
 
 template <class T>
@@ -142,6 +148,16 @@ int TypesParserUtil::parse(const qenat::Type& type, void* value, std::string_vie
     }
     if (type.kind == Kind::ENUMERATION) return parseEnumeration(type, value, text, form);
     return visitSimpleValue(type.kind, value, [&](auto& simple) { return parseSimple(&simple, text, form); });
+}
+
+int TypesParserUtil::parse(unsigned char* value, std::string_view text, int formattingMode) {
+    if (formattingMode & FormattingMode::e_LIST) return -1;
+    return parseSimple(value, text, formattingMode & FormattingMode::e_TYPE_MASK);
+}
+
+int TypesParserUtil::parse(qendfp::Decimal_Type64* value, std::string_view text, int formattingMode) {
+    if (formattingMode & (FormattingMode::e_TYPE_MASK | FormattingMode::e_LIST)) return -1;
+    return text.find('\0') == text.npos ? qendfp::DecimalUtil::parseDecimal64(value, std::string(text)) : -1;
 }
 
 }  // namespace Tarnwell::qutxml

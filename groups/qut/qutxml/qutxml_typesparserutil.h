@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "qenat_type.h"
+#include "qendfp_decimal.h"
 
 namespace Tarnwell::qutxml {
 
@@ -16,6 +17,10 @@ struct TypesParserUtil {
     [[nodiscard]] static int parse(T* value, std::string_view text, int formattingMode) {
         return parse(qenat::typeOf<T>, value, text, formattingMode);
     }
+
+    // Values that no described type has as members.
+    [[nodiscard]] static int parse(unsigned char* value, std::string_view text, int formattingMode);
+    [[nodiscard]] static int parse(qendfp::Decimal_Type64* value, std::string_view text, int formattingMode);
 };
 
 }  // namespace Tarnwell::qutxml

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <limits>
 
+#include "qendfp_decimalutil.h"
+
 using namespace Tarnwell::qutxml;
 using namespace Tarnwell::qenat;
 
@@ -29,6 +31,7 @@ void expectLimits(const char* belowMinimum, const char* aboveMaximum) {
 
 TEST(TypesParserUtil, TakesIntegersWithinTheirLimits) {
     expectLimits<char>("-129", "128");
+    expectLimits<unsigned char>("-1", "256");
     expectLimits<short>("-32769", "32768");
     expectLimits<unsigned short>("-1", "65536");
     expectLimits<int>("-2147483649", "2147483648");
@@ -53,6 +56,15 @@ TEST(TypesParserUtil, TakesReals) {
     for (const char* wrong : {"1e3", "INF", "1-2"}) {
         EXPECT_EQ(parse<double>(wrong, FormattingMode::e_DECIMAL), std::nullopt) << wrong;
     }
+}
+
+TEST(TypesParserUtil, TakesDecimalNumbers) {
+    using namespace Tarnwell::qendfp;
+    EXPECT_EQ(parse<Decimal_Type64>("-1.50").value().d_word, DecimalUtil::makeDecimal64(-150, -2).d_word);
+    EXPECT_TRUE(DecimalUtil::isNan(parse<Decimal_Type64>("nan").value()));
+    EXPECT_FALSE(parse<Decimal_Type64>("1.5x"));
+    EXPECT_FALSE(parse<Decimal_Type64>({"1\0", 2}));
+    EXPECT_FALSE(parse<Decimal_Type64>("1.5", FormattingMode::e_DECIMAL));
 }
 
 TEST(TypesParserUtil, TakesWordsAndBytes) {

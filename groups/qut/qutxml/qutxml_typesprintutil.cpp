@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "qende_base64.h"
+#include "qendfp_decimalutil.h"
 #include "qent_iso8601util.h"
 
 namespace Tarnwell::qutxml {
@@ -109,8 +110,9 @@ template <class Number, class... Format>
 int printNumber(std::string* output, Number value, Format... format) {
     char text[512];
     const auto [end, error] = std::to_chars(text, std::end(text), value, format...);
+    if (error != std::errc()) return -1;
     output->append(text, end);
-    return error == std::errc() ? 0 : -1;
+    return 0;
 }
 
 // With a point and at least one digit behind it. Digits beyond the limit are cut off.
@@ -165,7 +167,7 @@ int printSimple(std::string* output, const T& value, int form, const EncoderOpti
         using Number = std::conditional_t<std::is_same_v<T, char>, int, T>;
         return isNumberForm ? printNumber(output, Number{value}) : -1;
     } else {
-        if (form != FormattingMode::e_DEFAULT) return -1;
+        if (form != FormattingMode::e_DEFAULT || !T::isValidOffset(value.offset())) return -1;
         qent::Iso8601UtilConfiguration configuration;
         configuration.setFractionalSecondPrecision(options.datetimeFractionalSecondPrecision);
         configuration.setUseZAbbreviationForUtc(options.useZAbbreviationForUtc);
@@ -226,6 +228,18 @@ int TypesPrintUtil::print(std::string* output, const qenat::Type& type, const vo
     }
     return visitSimpleValue(type.kind, value,
                             [&](const auto& simple) { return printSimple(output, simple, form, options); });
+}
+
+int TypesPrintUtil::print(std::string* output, unsigned char value, int formattingMode) {
+    const int number = value;
+    return print(output, qenat::typeOf<int>, &number, formattingMode);
+}
+
+int TypesPrintUtil::print(std::string* output, qendfp::Decimal_Type64 value, int formattingMode) {
+    if (formattingMode & (FormattingMode::e_TYPE_MASK | FormattingMode::e_LIST)) return -1;
+    char text[32];  // 16 digits, and a few zeros or an exponent
+    output->append(text, qendfp::DecimalUtil::format(text, sizeof text, value, {}));
+    return 0;
 }
 
 }  // namespace Tarnwell::qutxml

@@ -4,6 +4,8 @@
 
 #include <limits>
 
+#include "qendfp_decimalutil.h"
+
 using namespace Tarnwell;
 using namespace Tarnwell::qutxml;
 using enum qenat::FormattingMode::Value;
@@ -58,6 +60,17 @@ TEST(TypesPrintUtil, WritesReals) {
     EXPECT_EQ(print(100.0 / 3, e_DECIMAL, {.maxDecimalTotalDigits = 4}), "33.33");
 }
 
+TEST(TypesPrintUtil, WritesDecimalNumbers) {
+    const auto text = [](qendfp::Decimal_Type64 value) {
+        std::string result;
+        return TypesPrintUtil::print(&result, value, e_DEFAULT) == 0 ? result : "refused";
+    };
+    EXPECT_EQ(text(qendfp::DecimalUtil::makeDecimal64(150, -2)), "1.50");
+    EXPECT_EQ(text(qendfp::DecimalUtil::makeDecimal64(-1234567890123456, -21)), "-0.000001234567890123456")
+        << "the longest";
+    EXPECT_EQ(text(std::numeric_limits<qendfp::Decimal_Type64>::infinity()), "INF");
+}
+
 TEST(TypesPrintUtil, EscapesTextAndRefusesWhatIsNone) {
     const struct {
         std::string_view text;
@@ -98,6 +111,7 @@ TEST(TypesPrintUtil, WritesDatesAndTimes) {
     EXPECT_EQ(print(time, e_DEFAULT, {.datetimeFractionalSecondPrecision = 3, .useZAbbreviationForUtc = true}),
               "2020-01-02T03:04:05.006Z");
     EXPECT_EQ(print(time, e_DECIMAL), "refused");
+    EXPECT_EQ(print(qent::DatetimeTz(time.local(), 1440)), "refused");
 }
 
 }  // namespace
