@@ -107,6 +107,85 @@ TEST(MessageTypes, TravelInTheseOctets) {
     EXPECT_EQ(identification("\x8A\x01\x01"), "refused");
 }
 
+TEST(MessageTypes, TakeACustomizedValueOnlyAsAWhole) {
+    EXPECT_EQ(decodeAndPrint<apimsg::Route>({"\x30\5\x81\1a\x81\0", 7}), "[ id = 0 uts =  ]");
+    EXPECT_NE(decodeAndPrint<apimsg::ResultCode>("\x30\3\x80\1\x0E"), "refused");
+    EXPECT_EQ(decodeAndPrint<apimsg::ResultCode>("\x30\3\x80\1\xFF"), "refused");
+}
+
+// "W warnings, S skipped: " and the value, or the first error.
+template <class T>
+std::string readAs(std::string_view document) {
+    qutxml::Decoder decoder;
+    T value;
+    const bool isRead = decoder.decode(document, &value) == 0;
+    return std::to_string(decoder.numWarnings()) + " warnings, " + std::to_string(decoder.numUnknownElementsSkipped()) +
+           " skipped: " + (isRead ? print(value) : decoder.worstError().message);
+}
+
+TEST(MessageTypes, AreReadFromTheseDocuments) {
+    using namespace apimsg;
+    using apisvsch::Constant;
+    const struct {
+        std::string (*read)(std::string_view);
+        const char* document;
+        const char* start;  // of the result
+    } CASES[] = {
+        {readAs<Route>, "<r p:id='5' xmlns:p='u' xsi:nil='true'><Uts>x</Uts><uts> a<!---->b</uts><uts/></r>",
+         "1 warnings, 1 skipped: [ id = 5 uts =  ab ]"},
+        {readAs<RouteRequest>, "<r routeList=''/>", "1 warnings, 0 skipped: Unable to parse \"\" (for 'routeList'"},
+        {readAs<Open>, "<o><disableSubscriptionData><a><b/></a></disableSubscriptionData></o>",
+         "0 warnings, 1 skipped: [ id = 0 uts =  resumeFromList = [ ] disableSubscriptionData =  ]"},
+        {readAs<Opened>, "<o><streamHandle>18446744073709551615</streamHandle></o>",
+         "0 warnings, 0 skipped: [ streamId = 0 streamHandle = -1 "},
+        {readAs<OpenResult>,
+         "<r><opened><streamId>1</streamId></opened><opened><streamHandle>2</streamHandle></opened></r>",
+         "0 warnings, 0 skipped: [ openId = 0 choice = [ opened = [ streamId = 0 streamHandle = 2 "},
+        {readAs<OpenResult>, "<r><opened/><error/><OPENED/><Choice/></r>",
+         "0 warnings, 2 skipped: [ openId = 0 choice = [ error = "},
+        {readAs<Reachable>, "<r><routerId>r1</routerId><priority>2.5</priority></r>",
+         "0 warnings, 0 skipped: [ choice = [ routerId = \"r1\" ] priority = 2.5 ]"},
+        {readAs<Reachable>, "<r><priority>1e3</priority></r>", "0 warnings, 0 skipped: Unable to parse \"1e3\""},
+        {readAs<ResultCode>, "<r><result>14</result><result/></r>", "0 warnings, 0 skipped: [ result = 14 "},
+        {readAs<ResultCode>, "<r><result>14</result><result></result></r>", "0 warnings, 0 skipped: [ result = 0 "},
+        {readAs<ResultCode>, "<r><result>15</result></r>", "0 warnings, 0 skipped: Unable to end element."},
+        {readAs<ContentFilter>, "<f><other/><other/></f>", "0 warnings, 2 skipped: [SELECTION UNDEFINED"},
+
+        {readAs<apisvsch::Property>, "<p name='a' name='b'><value>c</value></p>",
+         "0 warnings, 0 skipped: [ name = \"b\" value = \"c\" ]"},
+        {readAs<apisvsch::Event>, "<e status='Active'><description xsi:nil='true'/></e>",
+         "0 warnings, 0 skipped: [ name = \"\" status = Active eventType = \"\" description =  eventId"},
+        {readAs<apisvsch::Event>, "<e status=' Active'/>", "0 warnings, 0 skipped: Unable to parse \" Active\""},
+        {readAs<Constant>, "<c><value/></c>",
+         "0 warnings, 0 skipped: [ name = \"\" status = NULL description = \"\" value = [SELECTION UNDEFINED"},
+        {readAs<apisvsch::ConstantValue>, "<v><Char>65</Char></v>", "0 warnings, 0 skipped: [ charValue = 65 ]"},
+        {readAs<apisvsch::ConstantValue>, "<v><Decimal>1</Decimal><Int32>1</Int32></v>",
+         "0 warnings, 1 skipped: Only one selection is permitted inside choice."},
+    };
+    for (const auto& [read, document, start] : CASES) {
+        const std::string result = read(document);
+        EXPECT_TRUE(result.starts_with(start)) << document << '\n' << result;
+    }
+}
+
+TEST(ServiceDefinition, KeepsWhatWasReadBeforeAnError) {
+    apisvsch::ServiceDefinition definition;
+    EXPECT_NE(qutxml::Decoder().decode(
+                  "<d><schema name='a'><simpleType/></schema><schema name='b'><simpleType/></schema><service/>"
+                  "<service><event><eventId>x</eventId><cacheable>0</cacheable></event></service></d>",
+                  &definition),
+              0);
+    EXPECT_EQ(definition.schema.name, "b");
+    EXPECT_EQ(definition.schema.simpleType.size(), 2u);
+    ASSERT_EQ(definition.service.size(), 2u);
+    EXPECT_EQ(definition.service[1].event.at(0).eventId, std::vector<int64_t>{0});
+    EXPECT_TRUE(definition.service[1].event.at(0).cacheable);
+
+    apisvsch::Event event;
+    EXPECT_NE(qutxml::Decoder().decode("<e><cacheable>yes</cacheable></e>", &event), 0);
+    EXPECT_TRUE(event.cacheable);
+}
+
 TEST(MessageTypes, PrintTheirOwnPeculiarities) {
     apimsg::Open open;
     open.disableSubscriptionData.emplace();

@@ -111,7 +111,9 @@ TEST(BerEncoder, FailsWhereTheOctetsCannotBeFlushed) {
     EXPECT_NE(BerEncoder().encode(&buffer, Item()), 0);
 }
 
-TEST(BerCodec, PrintsItsOptions) {
+TEST(BerCodec, KnowsItsOptionsByName) {
+    EXPECT_EQ(BerDecoderOptions::lookupAttributeInfo("traceLEVEL"), &BerDecoderOptions::MEMBERS[2]);
+    EXPECT_EQ(BerDecoderOptions::lookupAttributeInfo("trace"), nullptr);
     EXPECT_EQ(print(BerDecoderOptions()),
               "[ MaxDepth = 32 SkipUnknownElements = 1 TraceLevel = 0 MaxSequenceSize = 8388608 ]");
     EXPECT_EQ(print(BerEncoderOptions()),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "qenb_stringutil.h"
 #include "qutber_beruniversaltagnumber.h"
 
 namespace Tarnwell::qutber {
@@ -9,6 +10,13 @@ namespace Tarnwell::qutber {
 using qenat::FormattingMode;
 using qenat::Kind;
 using enum BerConstants::TagClass;
+
+const qenat::Member* BerDecoderOptions::lookupAttributeInfo(std::string_view name) {
+    for (const qenat::Member& member : MEMBERS) {
+        if (qenb::StringUtil::areEqualCaseless(member.name, name)) return &member;
+    }
+    return nullptr;
+}
 
 void BerDecoder::start(std::streambuf* streamBuf) {
     d_streamBuf = streamBuf;

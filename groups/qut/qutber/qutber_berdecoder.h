@@ -26,6 +26,8 @@ struct BerDecoderOptions {
     int traceLevel = 0;               // above 0: every element is logged
     int maxSequenceSize = 8'388'608;  // items of an array, octets of a byte vector
 
+    static const qenat::Member* lookupAttributeInfo(std::string_view name);  // in any letter case; else null
+
     CAPITALIZED_ATTRIBUTES(BerDecoderOptions) = {
         ATTRIBUTE(maxDepth, "MaxDepth"), ATTRIBUTE(skipUnknownElements, "SkipUnknownElements"),
         ATTRIBUTE(traceLevel, "TraceLevel"), ATTRIBUTE(maxSequenceSize, "MaxSequenceSize")};

@@ -22,6 +22,8 @@ struct DecoderOptions {
     int formattingMode = 0;           // of the root element: sequences and choices have only one form
     bool skipUnknownElements = true;  // else an unknown element is an error; unknown attributes never are
 
+    static const qenat::Member* lookupAttributeInfo(std::string_view name);  // in any letter case; else null
+
     CAPITALIZED_ATTRIBUTES(DecoderOptions) = {ATTRIBUTE(maxDepth, "MaxDepth"),
                                               ATTRIBUTE(formattingMode, "FormattingMode"),
                                               ATTRIBUTE(skipUnknownElements, "SkipUnknownElements")};

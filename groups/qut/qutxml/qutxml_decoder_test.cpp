@@ -219,7 +219,8 @@ TEST(Decoder, ReadsAFileWithACallersContext) {
     EXPECT_EQ(decoder.worstError().message, "Unable to open reader for input file.");
 }
 
-TEST(Decoder, PrintsItsOptions) {
+TEST(Decoder, KnowsItsOptionsByName) {
+    EXPECT_EQ(DecoderOptions::lookupAttributeInfo("formattingMODE"), &DecoderOptions::MEMBERS[1]);
     EXPECT_EQ((std::ostringstream() << qenat::printed(DecoderOptions())).str(),
               "[ MaxDepth = 32 FormattingMode = 0 SkipUnknownElements = 1 ]");
 }
