@@ -186,6 +186,44 @@ void decodePeer(benchmark::State& state) {
 }
 BENCHMARK(decodePeer)->Name("Response of 500 rows, decode/protobuf");
 
+void readPrices(benchmark::State& state) {
+    Schema schema;
+    FieldImpl response(schema.definition, true);
+    if (fill(schema, &response) != 0) return state.SkipWithError("refused");
+    zrkapi_Element *rows = response.findElement(schema.rows), *row = nullptr, *price = nullptr;
+    for (auto _ : state) {
+        int rc = 0;
+        for (int i = 0; i < numRows; ++i) {
+            rc |= zrkapi_Element_getValueAsElement(rows, &row, i);
+            for (const Name name : schema.prices) {
+                double value = 0;
+                rc |= zrkapi_Element_getElement(row, &price, nullptr, name);
+                rc |= zrkapi_Element_getValueAsFloat64(price, &value, 0);
+            }
+        }
+        if (rc != 0) return state.SkipWithError("refused");
+    }
+    countRows(state);
+}
+BENCHMARK(readPrices)->Name("Response of 500 rows, read prices/ours");
+
+void readPricesPeer(benchmark::State& state) {
+    Peer peer;
+    const auto response = peer.fill();
+    const pb::FieldDescriptor* const rows = response->GetDescriptor()->field(0);
+    for (auto _ : state) {
+        for (int i = 0; i < numRows; ++i) {
+            const pb::Message& row = response->GetReflection()->GetRepeatedMessage(*response, rows, i);
+            const pb::Reflection* const reflection = row.GetReflection();
+            for (int field = 1; field <= 4; ++field) {
+                benchmark::DoNotOptimize(reflection->GetDouble(row, rows->message_type()->field(field)));
+            }
+        }
+    }
+    countRows(state);
+}
+BENCHMARK(readPricesPeer)->Name("Response of 500 rows, read prices/protobuf");
+
 void toText(benchmark::State& state) {
     ValueConversion::Buffer buffer;
     Value value = 1234.5678;

@@ -9,6 +9,7 @@
 #include "qensb_fixedmemstreambuf.h"
 #include "qensb_memoutstreambuf.h"
 #include "qutber_berencoder.h"
+#include "zrkapi_adminserviceholder.h"
 #include "zrkapi_dictionaryutil.h"
 
 namespace {
@@ -79,5 +80,11 @@ void buildWithPeer(benchmark::State& state) {
 }
 BENCHMARK(buildWithPeer)->Name("definition of 500 types, read and build/protobuf")->Arg(500);
 BENCHMARK(buildWithPeer)->Name("definition of 2000 types, read and build/protobuf")->Arg(2000);
+
+// What every new session does once.
+void buildAdminService(benchmark::State& state) {
+    for (auto _ : state) benchmark::DoNotOptimize(AdminServiceHolder().adminService().get());
+}
+BENCHMARK(buildAdminService)->Name("built-in service, read and build/ours");
 
 }  // namespace
