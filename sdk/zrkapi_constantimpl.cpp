@@ -4,19 +4,6 @@
 
 namespace Tarnwell {
 
-int ConstantImpl::datatype() const {
-    static constexpr int datatypes[] = {0,
-                                        ZRKAPI_DATATYPE_BOOL,
-                                        ZRKAPI_DATATYPE_CHAR,
-                                        ZRKAPI_DATATYPE_INT32,
-                                        ZRKAPI_DATATYPE_INT64,
-                                        ZRKAPI_DATATYPE_FLOAT32,
-                                        ZRKAPI_DATATYPE_FLOAT64,
-                                        ZRKAPI_DATATYPE_STRING,
-                                        ZRKAPI_DATATYPE_DATETIME};
-    return datatypes[value.index()];
-}
-
 int ConstantListImpl::add(ConstantImpl constant) {
     if (d_byName.contains(constant.name)) return -1;
     constant.position = size();

@@ -19,7 +19,7 @@ public:
     ConstantImpl(Name name, std::string description, Value value)
         : name(name), description(std::move(description)), value(std::move(value)) {}
 
-    int datatype() const;
+    int datatype() const { return DataTypeUtil::of(value); }
 
     Name name;
     std::string description;

@@ -225,9 +225,7 @@ int FieldDecoder::decodeContents(Node* node, FieldImpl* element) {
     if (element->isArray()) return decodeArray(node, element);
     if (element->datatype() == ZRKAPI_DATATYPE_SEQUENCE) return decodeSequence(node, element);
     if (element->datatype() == ZRKAPI_DATATYPE_CHOICE) return decodeChoice(node, element);
-    Value value;
-    if (int error = decodeValue(node, element->definition(), &value)) return error;
-    return element->store(std::move(value), 0);
+    return decodeValue(node, element->definition(), &std::get<Value>(element->d_content));
 }
 
 int FieldDecoder::decodeSequence(Node* node, FieldImpl* sequence) {
@@ -309,6 +307,14 @@ int FieldDecoder::decodeDatetime(Node* node, Value* value) {
     return 0;
 }
 
+int FieldDecoder::decodeConstant(Node* node, const SchemaFieldDefImpl& definition, Value* value) {
+    Value read;
+    if (int error = decodeSimple<int32_t>(node, &read)) return error;
+    if (!ValueConversion::decode(&read, definition)) return node->reportError("Error converting enumeration value");
+    *value = std::move(read);
+    return 0;
+}
+
 int FieldDecoder::decodeValue(Node* node, const SchemaFieldDefImpl& definition, Value* value) {
     switch (definition.type->datatype) {
         case ZRKAPI_DATATYPE_BOOL:
@@ -332,9 +338,7 @@ int FieldDecoder::decodeValue(Node* node, const SchemaFieldDefImpl& definition, 
         case ZRKAPI_DATATYPE_DATETIME:
             return decodeDatetime<qent::Datetime>(node, value);
         case ZRKAPI_DATATYPE_ENUMERATION:
-            if (int error = decodeSimple<int32_t>(node, value)) return error;
-            return ValueConversion::decode(value, definition) ? 0
-                                                              : node->reportError("Error converting enumeration value");
+            return decodeConstant(node, definition, value);
         default:
             return node->reportError("Error reading value for simple type");
     }

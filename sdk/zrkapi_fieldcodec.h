@@ -47,8 +47,10 @@ private:
     int decodeChoice(Node* node, FieldImpl* choice);
     int decodeArray(Node* node, FieldImpl* array);
     int decodeItem(FieldImpl* array);
-    int decodeValue(Node* node, const SchemaFieldDefImpl& definition, Value* value);
 
+    // These change the value only when they succeed.
+    int decodeValue(Node* node, const SchemaFieldDefImpl& definition, Value* value);
+    int decodeConstant(Node* node, const SchemaFieldDefImpl& definition, Value* value);
     template <class T>
     int decodeSimple(Node* node, Value* value);
     template <class Local>

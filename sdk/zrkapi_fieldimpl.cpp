@@ -30,7 +30,9 @@ FieldImpl* FieldImpl::Elements::make(size_t slot, size_t numSlots, SchemaFieldDe
 }
 
 void FieldImpl::Elements::clear() {
-    for (size_t i = 0; i < d_size; ++i) d_order[i]->~FieldImpl();
+    for (size_t i = 0; i < d_size; ++i) {
+        if (d_order[i]->ownsMemory()) d_order[i]->~FieldImpl();  // most are numbers, and need no call
+    }
     ::operator delete(d_slots);
     d_slots = nullptr;
     d_size = 0;
@@ -42,6 +44,11 @@ FieldImpl::FieldImpl(SchemaFieldDefImpl& definition, bool isReadOnly)
 }
 
 FieldImpl::~FieldImpl() = default;
+
+bool FieldImpl::ownsMemory() const {
+    const Value* const value = std::get_if<Value>(&d_content);
+    return !value || std::holds_alternative<std::string>(*value);
+}
 
 void FieldImpl::setNull() {
     if (isArray() && type().isComplex()) {
@@ -131,22 +138,20 @@ int FieldImpl::getChoice(IElement** result) const {
     return isChoice() && !isArray() ? getElementAt(result, 0) : refuseChoice();
 }
 
-int FieldImpl::findPosition(int* position, Name name, const char* text) const {
+int FieldImpl::refuseToMake(Name name, const char* text) const {
     const char* const element = textOf(this->name());
     if (isArray()) {
         return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "Attempt to access sub-element('%s') on array element '%s'", text,
                     element);
     }
     if (!name) return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "Sub-element '%s' does not exist.", text);
-    *position = positionOf(name, &SchemaFieldProperties::name);
-    if (*position >= 0) return 0;
     return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "Attempt to access unknown sub-element '%s' on element '%s'", text,
                 element);
 }
 
 int FieldImpl::getOrMakeElement(FieldImpl** result, Name name, bool* hasExisted) {
-    int position = -1;
-    if (int rc = findPosition(&position, name, textOf(name))) return rc;
+    const int position = positionOf(name);
+    if (position < 0) return refuseToMake(name, textOf(name));
     const size_t numBefore = numElements();
     *result = getOrMakeAt(position);
     if (hasExisted) *hasExisted = numElements() == numBefore;
@@ -154,10 +159,8 @@ int FieldImpl::getOrMakeElement(FieldImpl** result, Name name, bool* hasExisted)
 }
 
 int FieldImpl::getOrMakeElementByText(FieldImpl** result, const char* text) {
-    int position = -1;
-    if (int rc = findPosition(&position, Name::findName(text), text)) return rc;
-    *result = getOrMakeAt(position);
-    return 0;
+    const Name name = Name::findName(text);
+    return name ? getOrMakeElement(result, name) : refuseToMake(name, text);
 }
 
 int FieldImpl::refuseElementOfArray() const {
@@ -236,6 +239,11 @@ const Value& FieldImpl::valueAt(size_t index) const {
 }
 
 int FieldImpl::getValue(Value* result, int datatype, size_t index) const {
+    const Value* const single = std::get_if<Value>(&d_content);
+    if (single && index == 0 && DataTypeUtil::of(*single) == datatype) {
+        *result = *single;
+        return 0;
+    }
     const auto refuse = [&] {
         return ValueConversion::refuseToRead(
             d_definition, datatype == ZRKAPI_DATATYPE_BOOL ? "bool" : ValueConversion::wordFor(datatype));
@@ -294,23 +302,26 @@ int FieldImpl::store(Value&& value, size_t index) {
     return 0;
 }
 
-int FieldImpl::setElement(Name name, Value value, bool overwrite) {
-    int position = -1;
-    if (int rc = findPosition(&position, name, textOf(name))) return rc;
-    const SchemaFieldDefImpl& definition = *type().elements()[position];
-    if (int rc = ValueConversion::set(&value, definition)) return rc;
+int FieldImpl::refuseSecondValue(const SchemaFieldDefImpl& member) const {
+    ZRK_LOG_CATEGORY("zrkapi.FieldImpl.makeAndSetValueImpl");
+    const std::string text =
+        "Subfield named " + member.name.string() + " already set in current element " + name().string();
+    ZRK_LOG(ERROR) << text;
+    return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "%s", text.c_str());
+}
 
-    const FieldImpl* const existing = findAt(position);
-    const bool isTaken = existing || (isChoice() && !isNull());
-    if (isTaken && !overwrite) {
-        const std::string text =
-            "Subfield named " + definition.name.string() + " already set in current element " + this->name().string();
-        ZRK_LOG_CATEGORY("zrkapi.FieldImpl.makeAndSetValueImpl");
-        ZRK_LOG(ERROR) << text;
-        return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "%s", text.c_str());
-    }
-    if (!existing && definition.isArray()) return refuseToStore(definition, 0, 0);
-    return selectAt(position)->store(std::move(value), 0);
+int FieldImpl::setElement(Name name, Value value, bool overwrite) {
+    const int position = positionOf(name);
+    if (position < 0) return refuseToMake(name, textOf(name));
+    const SchemaFieldDefImpl& member = *type().elements()[position];
+    if (int rc = ValueConversion::set(&value, member)) return rc;
+
+    FieldImpl* const existing = findAt(position);
+    if (!overwrite && (existing || (isChoice() && !isNull()))) return refuseSecondValue(member);
+    if (existing) return existing->store(std::move(value), 0);
+    if (member.isArray()) return refuseToStore(member, 0, 0);
+    std::get<Value>(selectAt(position)->d_content) = std::move(value);
+    return 0;
 }
 
 int FieldImpl::encodeBer(qutber::BerEncoder* encoder) const { return FieldEncoder(encoder).encode(*this); }

@@ -97,15 +97,19 @@ private:
     const SchemaTypeDefImpl& type() const { return *d_definition.type; }
     bool isChoice() const { return type().datatype == ZRKAPI_DATATYPE_CHOICE; }
 
+    bool ownsMemory() const;
+
     // Elements by the position that the schema gives them.
     template <class Key>
     int positionOf(Key key, Key SchemaFieldProperties::*member) const;  // -1 for none
-    int findPosition(int* position, Name name, const char* text) const;
+    int positionOf(Name name) const { return isArray() ? -1 : positionOf(name, &SchemaFieldProperties::name); }
     FieldImpl* findAt(int position) const;
     FieldImpl* getOrMakeAt(int position);
     FieldImpl* selectAt(int position);  // the same, but another alternative of a choice gives way
 
     int refuseElement(Name name, const char* text, const char* blank) const;
+    int refuseToMake(Name name, const char* text) const;
+    int refuseSecondValue(const SchemaFieldDefImpl& member) const;
     int refuseElementOfArray() const;
     static int refuseToStore(const SchemaFieldDefImpl& array, size_t index, size_t numValues);
     int checkIndex(size_t index) const;

@@ -32,19 +32,18 @@ int SchemaTypeDefImpl::addElement(std::shared_ptr<SchemaFieldDefImpl> element, s
         *error = text;
         return code;
     };
-    const auto isNameTaken = [&](zrkapi_Name* taken) { return d_positionsByName.contains(taken); };
-    const auto isIdTaken = [&](int taken) { return d_positionsById.contains(taken); };
+    const auto isTaken = [&](auto nameOrId) { return findPosition(nameOrId) >= 0; };
     if (!isComplex()) return refuse(-1, "Not a complex type");
-    if (isNameTaken(element->name)) return refuse(-2, "Name collision");
-    if (std::ranges::any_of(element->alternateNames, isNameTaken)) return refuse(-3, "Alternate name collision");
-    if (std::ranges::any_of(element->alternateIds, isIdTaken)) return refuse(-4, "Alternate ID collision");
-    if (isIdTaken(element->id)) return refuse(-5, "ID collision");
+    if (isTaken(element->name)) return refuse(-2, "Name collision");
+    if (std::ranges::any_of(element->alternateNames, isTaken)) return refuse(-3, "Alternate name collision");
+    if (std::ranges::any_of(element->alternateIds, isTaken)) return refuse(-4, "Alternate ID collision");
+    if (isTaken(element->id)) return refuse(-5, "ID collision");
 
     const int position = int(d_elements.size());
-    d_positionsByName.emplace(element->name, position);
-    for (const Name alternate : element->alternateNames) d_positionsByName.emplace(alternate, position);
-    d_positionsById.emplace(element->id, position);
-    for (const int alternate : element->alternateIds) d_positionsById.emplace(alternate, position);
+    d_positionsByName.insert(keyOf(element->name), position);
+    for (const Name alternate : element->alternateNames) d_positionsByName.insert(keyOf(alternate), position);
+    d_positionsById.insert(element->id, position);
+    for (const int alternate : element->alternateIds) d_positionsById.insert(alternate, position);
     d_isFlat = d_isFlat && !element->isArray() && !element->type->isComplex();
     d_elements.push_back(std::move(element));
     return 0;

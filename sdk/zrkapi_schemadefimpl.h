@@ -4,10 +4,10 @@
 
 #include <memory>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "zrkapi_constantimpl.h"
+#include "zrkapi_positionindex.h"
 
 struct zrkapi_SchemaElementDefinition {};
 struct zrkapi_SchemaTypeDefinition {};
@@ -71,8 +71,8 @@ public:
     size_t numElements() const { return d_elements.size(); }
 
     // The positions of elements by their own and their alternate names and ids; -1 for none.
-    int findPosition(Name name) const { return find<zrkapi_Name*>(d_positionsByName, name); }
-    int findPosition(int id) const { return find(d_positionsById, id); }
+    int findPosition(Name name) const { return d_positionsByName.find(keyOf(name)); }
+    int findPosition(int id) const { return d_positionsById.find(id); }
 
     const int datatype;
     const Name name;
@@ -80,15 +80,11 @@ public:
     void* userData = nullptr;  // the application's
 
 private:
-    template <class Key>
-    static int find(const std::unordered_map<Key, int>& positions, Key key) {
-        const auto found = positions.find(key);
-        return found == positions.end() ? -1 : found->second;
-    }
+    static uint64_t keyOf(zrkapi_Name* name) { return reinterpret_cast<uintptr_t>(name); }
 
     std::vector<std::shared_ptr<SchemaFieldDefImpl>> d_elements;
-    std::unordered_map<zrkapi_Name*, int> d_positionsByName;
-    std::unordered_map<int, int> d_positionsById;
+    PositionIndex d_positionsByName;
+    PositionIndex d_positionsById;
     std::unique_ptr<ConstantListImpl> d_enumeration;
     bool d_isFlat = true;
 };

@@ -44,6 +44,22 @@ struct DataTypeUtil {
     // "INT32" for ZRKAPI_DATATYPE_INT32; null for numbers that are no data type.
     static const char* name(int datatype);
 
+    // The data type whose elements keep the value as it is; 0 where there is none.
+    static int of(const Value& value) {
+        static constexpr unsigned char datatypes[std::variant_size_v<Value>] = {0,
+                                                                                ZRKAPI_DATATYPE_BOOL,
+                                                                                ZRKAPI_DATATYPE_CHAR,
+                                                                                ZRKAPI_DATATYPE_INT32,
+                                                                                ZRKAPI_DATATYPE_INT64,
+                                                                                ZRKAPI_DATATYPE_FLOAT32,
+                                                                                ZRKAPI_DATATYPE_FLOAT64,
+                                                                                ZRKAPI_DATATYPE_STRING,
+                                                                                ZRKAPI_DATATYPE_DATETIME,
+                                                                                0,
+                                                                                ZRKAPI_DATATYPE_ENUMERATION};
+        return datatypes[value.index()];
+    }
+
     static bool isComplex(int datatype) {
         return datatype == ZRKAPI_DATATYPE_SEQUENCE || datatype == ZRKAPI_DATATYPE_CHOICE;
     }

@@ -201,7 +201,7 @@ int refuseToSet(const Value& value, const SchemaFieldDefImpl& element) {
 
 }  // namespace
 
-int ValueConversion::set(Value* value, const SchemaFieldDefImpl& element) {
+int ValueConversion::convertToSet(Value* value, const SchemaFieldDefImpl& element) {
     const bool isSet = convert(value, SET, element.type->datatype, element.type->enumeration());
     return isSet ? 0 : refuseToSet(*value, element);
 }

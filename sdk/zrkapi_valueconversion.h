@@ -12,7 +12,9 @@ namespace Tarnwell {
 
 struct ValueConversion {
     // Converts a value that a program sets into one that the element keeps; 0, or the code of the last error.
-    [[nodiscard]] static int set(Value* value, const SchemaFieldDefImpl& element);
+    [[nodiscard]] static int set(Value* value, const SchemaFieldDefImpl& element) {
+        return DataTypeUtil::of(*value) == element.type->datatype ? 0 : convertToSet(value, element);
+    }
 
     // The same for the value of a field on the wire. What doesn't convert stays as it is, and so does the last error.
     [[nodiscard]] static bool decode(Value* value, const SchemaFieldDefImpl& element);
@@ -31,6 +33,9 @@ struct ValueConversion {
 
     // The text as elements of the data type print it: strings and characters in quotes.
     static void print(std::ostream& stream, const Value& value, int datatype);
+
+private:
+    static int convertToSet(Value* value, const SchemaFieldDefImpl& element);
 };
 
 }  // namespace Tarnwell
