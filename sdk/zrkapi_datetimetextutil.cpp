@@ -82,6 +82,24 @@ zrkapi_HighPrecisionDatetime HighPrecisionDatetimeUtil::keepParts(const zrkapi_H
     return kept;
 }
 
+void HighPrecisionDatetimeUtil::setDate(zrkapi_HighPrecisionDatetime* value, qent::Date date) {
+    int year = 0, month = 0, day = 0;
+    date.getYearMonthDay(&year, &month, &day);
+    value->datetime.year = static_cast<uint16_t>(year);
+    value->datetime.month = static_cast<uint8_t>(month);
+    value->datetime.day = static_cast<uint8_t>(day);
+    value->datetime.parts |= ZRKAPI_DATETIME_DATE;
+}
+
+void HighPrecisionDatetimeUtil::setTime(zrkapi_HighPrecisionDatetime* value, qent::Time time) {
+    value->datetime.hours = static_cast<uint8_t>(time.hour());
+    value->datetime.minutes = static_cast<uint8_t>(time.minute());
+    value->datetime.seconds = static_cast<uint8_t>(time.second());
+    value->datetime.milliseconds = static_cast<uint16_t>(time.millisecond());
+    value->picoseconds = time.microsecond() * 1'000'000u;
+    value->datetime.parts |= ZRKAPI_DATETIME_TIME | ZRKAPI_DATETIME_FRACTION;
+}
+
 bool HighPrecisionDatetimeUtil::isValid(const zrkapi_HighPrecisionDatetime& value) {
     const zrkapi_Datetime& datetime = value.datetime;
     if (datetime.parts & ZRKAPI_DATETIME_DATE &&

@@ -6,6 +6,9 @@
 
 #include <string_view>
 
+#include "qent_date.h"
+#include "qent_time.h"
+
 namespace Tarnwell {
 
 struct HighPrecisionDatetimeUtil {
@@ -18,6 +21,10 @@ struct HighPrecisionDatetimeUtil {
 
     // A value of these parts, where they are known.
     static zrkapi_HighPrecisionDatetime keepParts(const zrkapi_HighPrecisionDatetime& value, int parts);
+
+    // These parts become known: a time with its fraction.
+    static void setDate(zrkapi_HighPrecisionDatetime* value, qent::Date date);
+    static void setTime(zrkapi_HighPrecisionDatetime* value, qent::Time time);
 
     // Whether there are such a day and time, where any part of them is known. Any offset will do.
     static bool isValid(const zrkapi_HighPrecisionDatetime& value);

@@ -59,27 +59,15 @@ qent::Time timeOf(const zrkapi_HighPrecisionDatetime& value) {
 }
 
 // The defaults of dates and times stand for no value.
-void setDate(zrkapi_HighPrecisionDatetime* value, qent::Date date) {
-    if (date == qent::Date()) return;
-    value->datetime.year = static_cast<uint16_t>(date.year());
-    value->datetime.month = static_cast<uint8_t>(date.month());
-    value->datetime.day = static_cast<uint8_t>(date.day());
-    value->datetime.parts |= ZRKAPI_DATETIME_DATE;
+void setLocal(zrkapi_HighPrecisionDatetime* value, qent::Date date) {
+    if (date != qent::Date()) HighPrecisionDatetimeUtil::setDate(value, date);
 }
-void setTime(zrkapi_HighPrecisionDatetime* value, qent::Time time) {
-    if (time.isUnset()) return;
-    value->datetime.hours = static_cast<uint8_t>(time.hour());
-    value->datetime.minutes = static_cast<uint8_t>(time.minute());
-    value->datetime.seconds = static_cast<uint8_t>(time.second());
-    value->datetime.milliseconds = static_cast<uint16_t>(time.millisecond());
-    value->picoseconds = time.microsecond() * 1'000'000u;
-    value->datetime.parts |= ZRKAPI_DATETIME_TIME | ZRKAPI_DATETIME_FRACTION;
+void setLocal(zrkapi_HighPrecisionDatetime* value, qent::Time time) {
+    if (!time.isUnset()) HighPrecisionDatetimeUtil::setTime(value, time);
 }
-void setLocal(zrkapi_HighPrecisionDatetime* value, qent::Date date) { setDate(value, date); }
-void setLocal(zrkapi_HighPrecisionDatetime* value, qent::Time time) { setTime(value, time); }
 void setLocal(zrkapi_HighPrecisionDatetime* value, const qent::Datetime& datetime) {
-    setDate(value, datetime.date());
-    setTime(value, datetime.time());
+    setLocal(value, datetime.date());
+    setLocal(value, datetime.time());
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 #include "zrkapi_fieldimpl.h"
 
+#include <algorithm>
 #include <cstdlib>
-#include <cstring>
 #include <iterator>
 
 #include "qorim_printer.h"
@@ -17,25 +17,36 @@ const char* textOf(Name name) { return name.string().c_str(); }
 
 }  // namespace
 
-FieldImpl* FieldImpl::Elements::make(size_t slot, size_t numSlots, SchemaFieldDefImpl& definition, bool isReadOnly) {
-    if (!d_slots) {
-        d_slots =
-            static_cast<FieldImpl*>(::operator new(numSlots*(sizeof *d_slots + sizeof *d_order + sizeof *d_isMade)));
-        d_order = reinterpret_cast<FieldImpl**>(d_slots + numSlots);
-        d_isMade = reinterpret_cast<bool*>(d_order + numSlots);
-        std::memset(d_isMade, 0, numSlots);
-    }
-    d_isMade[slot] = true;
-    return d_order[d_size++] = ::new (d_slots + slot) FieldImpl(definition, isReadOnly);
-}
-
-void FieldImpl::Elements::clear() {
+FieldImpl::Elements::~Elements() {
+    if (!d_slots) return;
     for (size_t i = 0; i < d_size; ++i) {
-        if (d_order[i]->ownsMemory()) d_order[i]->~FieldImpl();  // most are numbers, and need no call
+        FieldImpl& element = d_slots[d_order[i]];
+        if (element.ownsMemory()) element.~FieldImpl();  // most are numbers, and need no call
     }
     ::operator delete(d_slots);
-    d_slots = nullptr;
-    d_size = 0;
+}
+
+FieldImpl* FieldImpl::Elements::make(size_t slot, size_t numSlots, SchemaFieldDefImpl& definition, bool isReadOnly) {
+    if (numSlots > maxSmall) {
+        if (!d_large) d_large = std::make_unique<Large>();
+        FieldImpl* const made = d_large->make(slot, definition, isReadOnly);
+        ++d_size;
+        return made;
+    }
+    if (!d_slots) {
+        d_slots = static_cast<FieldImpl*>(::operator new((sizeof *d_slots + sizeof *d_order) * numSlots));
+        d_order = reinterpret_cast<uint8_t*>(d_slots + numSlots);
+    }
+    d_isMade[slot] = true;
+    d_order[d_size++] = static_cast<uint8_t>(slot);
+    return ::new (d_slots + slot) FieldImpl(definition, isReadOnly);
+}
+
+FieldImpl* FieldImpl::Elements::Large::make(size_t slot, SchemaFieldDefImpl& definition, bool isReadOnly) {
+    positionsBySlot.reserve(std::max(elements.size() + 1, maxSmall));  // first, so that nothing fails halfway
+    elements.push_back(std::make_unique<FieldImpl>(definition, isReadOnly));
+    positionsBySlot.insert(slot, static_cast<int>(elements.size() - 1));
+    return elements.back().get();
 }
 
 FieldImpl::FieldImpl(SchemaFieldDefImpl& definition, bool isReadOnly)

@@ -3,6 +3,7 @@
 // something has asked for them, in the order of the asking.
 #pragma once
 
+#include <bitset>
 #include <memory>
 #include <variant>
 #include <vector>
@@ -71,28 +72,37 @@ private:
     friend class FieldEncoder;
     friend class FieldDecoder;
 
-    // The elements within a sequence or choice, in one piece of memory that has room for all that the type knows. It is
-    // taken with the first of them: a large type costs nothing where none of it is used.
+    using Array = std::vector<std::unique_ptr<FieldImpl>>;
+
+    // The elements within a sequence or choice, each in the slot of its position in the schema. A small type gets room
+    // for all of them with the first one. Of a large type few are used as a rule, so there each gets its own.
     class Elements {
     public:
         Elements() = default;
-        ~Elements() { clear(); }
+        ~Elements();
         Elements(const Elements&) = delete;
         Elements& operator=(const Elements&) = delete;
 
         size_t size() const { return d_size; }
-        FieldImpl* at(size_t position) const { return d_order[position]; }  // in the order in which they were made
-        FieldImpl* find(size_t slot) const { return d_size && d_isMade[slot] ? d_slots + slot : nullptr; }
+        FieldImpl* at(size_t position) const;  // in the order in which they were made
+        FieldImpl* find(size_t slot) const;
         FieldImpl* make(size_t slot, size_t numSlots, SchemaFieldDefImpl& definition, bool isReadOnly);
-        void clear();
 
     private:
+        static constexpr size_t maxSmall = 32;
+        struct Large {
+            FieldImpl* make(size_t slot, SchemaFieldDefImpl& definition, bool isReadOnly);
+
+            Array elements;
+            PositionIndex positionsBySlot;
+        };
+
+        uint32_t d_size = 0;
+        std::bitset<maxSmall> d_isMade;
         FieldImpl* d_slots = nullptr;
-        FieldImpl** d_order = nullptr;
-        bool* d_isMade = nullptr;
-        size_t d_size = 0;
+        uint8_t* d_order = nullptr;  // of the slots; lies behind them
+        std::unique_ptr<Large> d_large;
     };
-    using Array = std::vector<std::unique_ptr<FieldImpl>>;
 
     const SchemaTypeDefImpl& type() const { return *d_definition.type; }
     bool isChoice() const { return type().datatype == ZRKAPI_DATATYPE_CHOICE; }
@@ -119,6 +129,16 @@ private:
     bool d_isReadOnly;
     std::variant<Value, std::vector<Value>, Elements, Array> d_content;
 };
+
+inline FieldImpl* FieldImpl::Elements::at(size_t position) const {
+    return d_large ? d_large->elements[position].get() : d_slots + d_order[position];
+}
+
+inline FieldImpl* FieldImpl::Elements::find(size_t slot) const {
+    if (!d_large) return slot < maxSmall && d_isMade[slot] ? d_slots + slot : nullptr;
+    const int position = d_large->positionsBySlot.find(slot);
+    return position == PositionIndex::NONE ? nullptr : at(position);
+}
 
 // Programs and peers mostly fill elements in the order of the schema: then there is nothing to search.
 template <class Key>

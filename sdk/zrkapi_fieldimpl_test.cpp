@@ -68,6 +68,34 @@ TEST(FieldImpl, keepsElementsInTheOrderInWhichTheyWereMade) {
     }
 }
 
+TEST(FieldImpl, keepsTheElementsOfTypesOfAnySize) {
+    for (const int numKnown : {32, 33, 4000}) {
+        TestSchema schema;
+        SchemaTypeDefImpl *const text = schema.type(ZRKAPI_DATATYPE_STRING), *const type = schema.sequence({});
+        const auto nameOf = [](int id) {
+            return Name("a name that is long enough for the heap " + std::to_string(id));
+        };
+        for (int id = 0; id < numKnown; ++id) {
+            const SchemaFieldProperties element{.name = nameOf(id), .id = id, .type = text};
+            std::string error;
+            ASSERT_EQ(type->addElement(std::make_shared<SchemaFieldDefImpl>(element), &error), 0);
+        }
+        SchemaFieldDefImpl definition({.name = Name("event"), .type = type});
+        FieldImpl event(definition);
+        for (int id = numKnown - 1; id >= 0; --id) {
+            ASSERT_EQ(event.findElement(nameOf(id)), nullptr);
+            ASSERT_EQ(event.setElement(nameOf(id), nameOf(id).string()), 0);
+        }
+        ASSERT_EQ(event.numElements(), size_t(numKnown));
+        for (int id = 0; id < numKnown; ++id) {
+            IElement* element = nullptr;
+            ASSERT_EQ(event.getElementAt(&element, numKnown - 1 - id), 0);
+            ASSERT_EQ(element, event.findElement(nameOf(id)));
+            EXPECT_EQ(std::get<std::string>(event.findElement(nameOf(id))->valueAt(0)), nameOf(id).string());
+        }
+    }
+}
+
 TEST(FieldImpl, saysWhichElementIsMissing) {
     Tree tree;
     IElement* found = nullptr;

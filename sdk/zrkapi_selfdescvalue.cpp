@@ -4,6 +4,7 @@
 
 #include "qent_epochutil.h"
 #include "qutl_severity.h"
+#include "zrkapi_datetimetextutil.h"
 
 namespace Tarnwell {
 namespace {
@@ -144,13 +145,13 @@ std::optional<Value> Decoder::readDatetimeTz() {
     if (milliseconds >= 1000) return refuse("Invalid millisecond wire value: " + std::to_string(milliseconds));
 
     const qent::Datetime local = qent::EpochUtil::fromTimeInterval({seconds + offset * int64_t{60}, 0});
-    const qent::Date date = local.date();
-    const qent::Time time = local.time();
-    return zrkapi_HighPrecisionDatetime{
-        {0xFF, static_cast<uint8_t>(time.hour()), static_cast<uint8_t>(time.minute()),
-         static_cast<uint8_t>(time.second()), milliseconds, static_cast<uint8_t>(date.month()),
-         static_cast<uint8_t>(date.day()), static_cast<uint16_t>(date.year()), offset},
-        0};
+    zrkapi_HighPrecisionDatetime value{};
+    HighPrecisionDatetimeUtil::setDate(&value, local.date());
+    HighPrecisionDatetimeUtil::setTime(&value, local.time());
+    value.datetime.milliseconds = milliseconds;
+    value.datetime.offset = offset;
+    value.datetime.parts |= ZRKAPI_DATETIME_OFFSET;
+    return value;
 }
 
 std::optional<Value> Decoder::readHighPrecisionTime() {
