@@ -4,6 +4,7 @@
 
 #include <sstream>
 #include <string>
+#include <thread>
 
 #include "qenbb_blobstreambuf.h"
 #include "qenbb_blobutil.h"
@@ -14,6 +15,9 @@ using namespace Tarnwell::qenbb;
 namespace {
 
 const std::string s_bytes(16'000, 'x');
+
+// Shared pointers count without atomic operations in a process that never had a second thread. The library's has.
+[[maybe_unused]] const bool s_hadThreads = (std::thread([] {}).join(), true);
 
 PooledBlobBufferFactory& factory() {
     static PooledBlobBufferFactory result(1000);

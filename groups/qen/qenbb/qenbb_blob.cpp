@@ -28,7 +28,7 @@ BlobBufferFactory* orInvalid(BlobBufferFactory* factory) {
 
 }  // namespace
 
-BlobBuffer::BlobBuffer(int size, qorma::Allocator* allocator) {
+void BlobBuffer::reset(int size, qorma::Allocator* allocator) {
     QORS_ASSERT_OPT(0 <= size);
     auto bytes = std::allocate_shared_for_overwrite<char[]>(qorma::StdAllocator<char>(allocator), size);
     char* const data = bytes.get();
@@ -70,9 +70,16 @@ Blob& Blob::operator=(Blob&& other) noexcept {
 void Blob::changeBuffer(int length) {
     QORS_ASSERT_OPT(0 <= length);
     while (d_totalSize < length) {
-        BlobBuffer buffer;
-        d_factory->allocate(&buffer);
-        appendBuffer(std::move(buffer));
+        if (d_buffers.capacity() == 0) d_buffers.reserve(4);
+        BlobBuffer& buffer = d_buffers.emplace_back();  // loaded in place, which saves a good part of the time
+        try {
+            d_factory->allocate(&buffer);
+            checkRoomFor(buffer.size());
+        } catch (...) {
+            d_buffers.pop_back();
+            throw;
+        }
+        d_totalSize += buffer.size();
     }
     placeEnd(length);
 }

@@ -19,10 +19,11 @@ class BlobBuffer {
 public:
     BlobBuffer() = default;
     // A fresh one: bytes and count in one block of the allocator (null: the default one), which must outlive it.
-    explicit BlobBuffer(int size, qorma::Allocator* allocator = nullptr);
+    explicit BlobBuffer(int size, qorma::Allocator* allocator = nullptr) { reset(size, allocator); }
     BlobBuffer(std::shared_ptr<char> buffer, int size) { reset(std::move(buffer), size); }
 
     void reset() { reset(nullptr, 0); }
+    void reset(int size, qorma::Allocator* allocator);
     void reset(std::shared_ptr<char> buffer, int size) {
         QORS_ASSERT(0 <= size);
         d_buffer = std::move(buffer);

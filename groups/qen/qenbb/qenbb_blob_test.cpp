@@ -5,6 +5,7 @@
 #include <array>
 #include <random>
 #include <sstream>
+#include <thread>
 
 #include "qenbb_blobutil.h"
 #include "qenbb_pooledblobbufferfactory.h"
@@ -179,6 +180,22 @@ TEST_F(BlobTest, aBufferIsOneBlockThatGoesBackWithItsLastSlice) {
     EXPECT_EQ(allocator.numBlocks, 1);
     slice.reset();
     EXPECT_EQ(allocator.numBlocks, 0);
+}
+
+TEST_F(BlobTest, threadsShareBuffersAndTheirFactory) {
+    std::vector<std::jthread> threads;
+    const Blob head = blobOf("0123456789abcde");
+    for (const char letter : {'w', 'x', 'y', 'z'}) {
+        threads.emplace_back([this, head, letter] {
+            for (int length = 0; length < 500; ++length) {
+                const std::string tail(length, letter);
+                Blob blob(head, &d_factory);
+                blob.trimLastDataBuffer();  // the room behind the data is everybody's
+                BlobUtil::append(&blob, tail.data(), 0, length);
+                ASSERT_EQ(textOf(blob), "0123456789abcde" + tail);
+            }
+        });
+    }
 }
 
 TEST_F(BlobTest, movesAndExchangesItsBuffers) {

@@ -23,6 +23,6 @@ PooledBlobBufferFactory::PooledBlobBufferFactory(int bufferSize)
     QORS_ASSERT_OPT(0 < bufferSize);
 }
 
-void PooledBlobBufferFactory::allocate(BlobBuffer* buffer) { *buffer = BlobBuffer(d_bufferSize, d_pool); }
+void PooledBlobBufferFactory::allocate(BlobBuffer* buffer) { buffer->reset(d_bufferSize, d_pool); }
 
 }  // namespace Tarnwell::qenbb
