@@ -53,7 +53,7 @@ public:
     bool readTime(int64_t* microseconds, bool* is24) {
         int hour = 0, minute = 0, second = 0, fraction = 0;
         if (!readDigits(2, &hour) || !skip(':') || !readDigits(2, &minute) || !skip(':') || !readDigits(2, &second) ||
-            !readFraction(&fraction, 6)) {
+            !readFraction<6>(&fraction)) {
             return false;
         }
         *is24 = hour == 24;
@@ -101,24 +101,27 @@ private:
 
     bool readDigits(int count, int* value) {
         if (d_end - d_next < count) return false;
-        for (const char* const end = d_next + count; d_next != end; ++d_next) {
-            if (!isDigit(*d_next)) return false;
-            *value = *value * 10 + (*d_next - '0');
+        int number = 0;
+        for (const char digit : std::span(d_next, count)) {
+            if (!isDigit(digit)) return false;
+            number = number * 10 + (digit - '0');
         }
+        d_next += count;
+        *value = number;
         return true;
     }
 
-    // Optional. Up to ten digits count, and round to the precision.
-    bool readFraction(int* fraction, int precision) {
+    // Optional. In units of its last place, rounded half up.
+    template <int NUM_PLACES>
+    bool readFraction(int* fraction) {
         if (!skip('.') && !skip(',')) return true;
-        if (d_next == d_end || !isDigit(*d_next)) return false;
-        int64_t value = 0;
-        for (int64_t unit = 1'000'000'000; d_next != d_end && isDigit(*d_next); ++d_next, unit /= 10) {
-            value += (*d_next - '0') * unit;
-        }
-        const int64_t unit = precision == 6 ? 10'000 : 10;
-        *fraction = int((value + unit / 2) / unit);
-        return true;
+        const char* const digits = d_next;
+        d_next = std::find_if_not(digits, d_end, [](char character) { return isDigit(character); });
+        const auto digit = [&](int place) { return place < d_next - digits ? digits[place] - '0' : 0; };
+        int number = 0;
+        for (int place = 0; place < NUM_PLACES; ++place) number = number * 10 + digit(place);
+        *fraction = number + (digit(NUM_PLACES) >= 5);
+        return d_next != digits;
     }
 
     // Counts with their units, in the units' order; each may be missing. Only seconds have a fraction.
@@ -129,7 +132,7 @@ private:
             const auto [next, error] = std::from_chars(d_next, d_end, count);
             d_next = next;
             const bool isWhole = d_next != d_end && *d_next != '.' && *d_next != ',';
-            if (error != std::errc() || !readFraction(nanoseconds, 9) || d_next == d_end) return false;
+            if (error != std::errc() || !readFraction<9>(nanoseconds) || d_next == d_end) return false;
             unit = std::find_if(unit, std::end(units), [&](const auto& other) { return other.designator == *d_next; });
             if (unit == std::end(units) || (!isWhole && unit->designator != 'S') ||
                 __builtin_mul_overflow(count, unit->seconds, &count) ||

@@ -2,7 +2,9 @@
 // Every writer returns the end of what it wrote.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <cstring>
 #include <iosfwd>
 #include <string_view>
 
@@ -10,9 +12,14 @@ namespace Tarnwell::qent {
 
 class Date;
 
-// The last `count` digits of the value, with leading zeros.
+// The last `count` digits of the value, with leading zeros. The count is even.
 inline char* writeDigits(char* text, unsigned value, int count) {
-    for (int i = count - 1; i >= 0; --i, value /= 10) text[i] = char('0' + value % 10);
+    static constexpr auto pairs = [] {
+        std::array<std::array<char, 2>, 100> result{};
+        for (int i = 0; i < 100; ++i) result[i] = {char('0' + i / 10), char('0' + i % 10)};
+        return result;
+    }();
+    for (int i = count - 2; i >= 0; i -= 2, value /= 100) std::memcpy(text + i, pairs[value % 100].data(), 2);
     return text + count;
 }
 
