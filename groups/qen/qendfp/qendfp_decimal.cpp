@@ -14,6 +14,7 @@ bool operator==(Decimal_Type64 x, Decimal_Type64 y) {
     }
     if (left.coefficient == 0 || right.coefficient == 0) return left.coefficient == right.coefficient;
     if (left.negative != right.negative) return false;
+    if (left.exponent == right.exponent) return left.coefficient == right.coefficient;
     const int difference = left.exponent - right.exponent;
     return appendZeros(difference > 0 ? left.coefficient : right.coefficient, std::abs(difference)) &&
            left.coefficient == right.coefficient;

@@ -64,27 +64,27 @@ struct Format : FormatParameters<WIDTH> {
         const uint64_t top = leadingBits(word);
         Value value;
         value.negative = top >> 63;
-        if ((top >> 59 & 15) == 15) {
-            if (!(top >> 58 & 1)) {
-                value.kind = Kind::e_INFINITY;
-                return value;
-            }
-            value.kind = top >> 57 & 1 ? Kind::e_SIGNALING_NAN : Kind::e_QUIET_NAN;
-            value.coefficient = payload(word);
-            return value;
-        }
-        const bool isSteering = top >> 61 == 3 || top >> 61 == 7;
-        const int bitsBefore = isSteering ? 3 : 1;
-        value.exponent = static_cast<int>(top << bitsBefore >> (64 - EXPONENT_BITS)) - BIAS;
-        value.coefficient = withoutLeadingBits(word, bitsBefore + EXPONENT_BITS);
-        if (isSteering) {
+        const auto readFields = [&](int bitsBefore) {
+            value.exponent = static_cast<int>(top << bitsBefore >> (64 - EXPONENT_BITS)) - BIAS;
+            value.coefficient = withoutLeadingBits(word, bitsBefore + EXPONENT_BITS);
+        };
+        if ((top >> 61 & 3) != 3) [[likely]] {
+            readFields(1);
+            // The narrower formats have too few bits here for too many digits.
+            if constexpr (WIDTH == 128) value.coefficient = canonical(value.coefficient, PRECISION);
+        } else if ((top >> 59 & 3) != 3) {  // the steering form
+            readFields(3);
             if constexpr (WIDTH == 128) {
                 value.coefficient = 0;  // would have more than 34 digits
             } else {
-                value.coefficient |= STEERING_PREFIX;
+                value.coefficient = canonical(value.coefficient | STEERING_PREFIX, PRECISION);
             }
+        } else if (top >> 58 & 1) {
+            value.kind = top >> 57 & 1 ? Kind::e_SIGNALING_NAN : Kind::e_QUIET_NAN;
+            value.coefficient = payload(word);
+        } else {
+            value.kind = Kind::e_INFINITY;
         }
-        value.coefficient = canonical(value.coefficient, PRECISION);
         return value;
     }
 

@@ -169,6 +169,8 @@ constexpr const char* specialVectors[] = {
     "decimal128ToDecimal64 0 0  0x7c00000000000064  0x7c00000000000005 0x6bc75e2d63100005",
     "decimal32IsCanonical 0 0  0  0x60189680",
     "decimal32IsZero 0 0  1  0x60189680",
+    "decimal64IsZero 0 0  1  0x6c7386f26fc10000",
+    "decimal128IsZero 0 0  1  0x3041ed09bead87c0 0x378d8e6400000000",
     "decimal32Negate 0 0  0xe0189680  0x60189680",
     "decimal128IsCanonical 0 0  0  0x7800000000000000 1",
     "decimal128CompareQuietEqual 0 0  1  0x6000000000000000 5  0 0",
