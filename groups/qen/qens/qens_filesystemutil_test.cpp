@@ -127,6 +127,23 @@ TEST_F(FilesystemUtil, seeksMapsAndGrows) {
     Util::close(descriptor);
 }
 
+TEST_F(FilesystemUtil, goesBeyondWhat32BitsCount) {
+    constexpr int64_t size = int64_t{5} << 30;  // a hole, which takes no space
+    const std::string file = write("file", "");
+    const int descriptor = Util::open(file.c_str(), Util::OPEN_EXISTING, Util::READ_APPEND);
+    ASSERT_EQ(Util::growFile(descriptor, size), 0);
+    EXPECT_EQ(Util::writeAll(descriptor, "end"), 0);
+    EXPECT_EQ(Util::seek(descriptor, 0, Util::SEEK_FROM_CURRENT), size + 3);
+    EXPECT_EQ(Util::getFileSize(file.c_str()), size + 3);
+
+    const timespec times[] = {{0, 0}, {4'102'444'800, 0}};
+    ASSERT_EQ(futimens(descriptor, times), 0);
+    qent::Datetime time;
+    EXPECT_EQ(Util::getLastModificationTime(&time, file.c_str()), 0);
+    EXPECT_GT(time, qent::Datetime(2038, 1, 19));  // some file systems stop there
+    Util::close(descriptor);
+}
+
 TEST_F(FilesystemUtil, locksOutOtherProcesses) {
     const std::string file = write("file", "");
     const int descriptor = Util::open(file.c_str(), Util::OPEN_EXISTING, Util::READ_WRITE);
