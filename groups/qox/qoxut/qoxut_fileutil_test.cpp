@@ -3,11 +3,11 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <signal.h>
-#include <sys/time.h>
 #include <unistd.h>
 
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 using namespace Tarnwell;
 using testing::UnorderedElementsAre;
@@ -59,10 +59,8 @@ TEST_F(FileUtil, emptiesOnlyWhatItIsToWriteAnew) {
 }
 
 TEST_F(FileUtil, waitsForALockThroughSignals) {
-    // The lock of an open file keeps out even its own process. The third signal gives it up.
-    static int holder, numSignals;
-    holder = Util::open("file", true, false);
-    numSignals = 0;
+    // The lock of an open file keeps out even its own process.
+    const int holder = Util::open("file", true, false);
     struct flock whole {};
     whole.l_type = F_WRLCK;
     ASSERT_EQ(fcntl(holder, F_OFD_SETLK, &whole), 0);
@@ -70,14 +68,15 @@ TEST_F(FileUtil, waitsForALockThroughSignals) {
     EXPECT_EQ(Util::tryLock(descriptor, false), 1);
 
     struct sigaction action = {}, oldAction = {};
-    action.sa_handler = [](int) {  // without SA_RESTART
-        if (++numSignals == 3) close(holder);
-    };
+    action.sa_handler = [](int) {};  // without SA_RESTART
     sigaction(SIGALRM, &action, &oldAction);
-    const itimerval often{{0, 2000}, {0, 2000}}, never{};
-    setitimer(ITIMER_REAL, &often, nullptr);
+    std::thread interrupter([holder, waiter = pthread_self()] {
+        for (int i = 0; i < 10'000; ++i) pthread_kill(waiter, SIGALRM);
+        close(holder);
+    });
     EXPECT_EQ(Util::lock(descriptor, true), 0);
-    setitimer(ITIMER_REAL, &never, nullptr);
+    interrupter.join();
+    signal(SIGALRM, SIG_IGN);  // drops one that is still on its way
     sigaction(SIGALRM, &oldAction, nullptr);
 
     Util::close(descriptor);
