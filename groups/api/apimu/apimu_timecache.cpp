@@ -8,9 +8,14 @@ namespace Tarnwell::apimu {
 
 TimeCache::TimeCache() {
     ZRK_LOG_CATEGORY("apimu::TimeCache");
-    d_scheduler.scheduleRecurringEvent(std::chrono::milliseconds(REFRESH_INTERVAL_MS),
-                                       [this] { d_nowMs.store(currentMs(), std::memory_order_relaxed); });
+    refresh();
+    d_scheduler.scheduleRecurringEvent(std::chrono::milliseconds(REFRESH_INTERVAL_MS), [this] { refresh(); });
     if (d_scheduler.start() != 0) ZRK_LOG(ERROR) << "There is no thread to refresh the time";
+}
+
+void TimeCache::refresh() {
+    d_realtimeNs.store(qors::SystemTime::nowRealtimeClock().totalNanoseconds(), std::memory_order_relaxed);
+    d_monotonicMs.store(currentMs(), std::memory_order_relaxed);
 }
 
 int64_t TimeCache::currentMs() { return qors::SystemTime::nowMonotonicClock().totalMilliseconds(); }

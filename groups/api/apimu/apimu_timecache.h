@@ -16,13 +16,18 @@ public:
 
     static std::shared_ptr<const TimeCache> instance();
 
-    static int64_t currentMs();                                                // read from the clock
-    int64_t nowMs() const { return d_nowMs.load(std::memory_order_relaxed); }  // of the monotonic clock, as that one
+    // Of the real-time clock: when something has happened.
+    qors::TimeInterval now() const { return std::chrono::nanoseconds(d_realtimeNs.load(std::memory_order_relaxed)); }
+
+    // Of the monotonic clock: how long ago something was.
+    int64_t nowMs() const { return d_monotonicMs.load(std::memory_order_relaxed); }
+    static int64_t currentMs();  // read from that clock itself
 
 private:
     TimeCache();
+    void refresh();
 
-    std::atomic<int64_t> d_nowMs{currentMs()};
+    std::atomic<int64_t> d_realtimeNs, d_monotonicMs;
     qenmt::EventScheduler d_scheduler{qors::SystemClockType::e_MONOTONIC};  // ends first
 };
 

@@ -4,19 +4,25 @@
 
 #include <thread>
 
+#include "qors_systemtime.h"
+
 namespace Tarnwell::apimu {
 namespace {
 
 TEST(TimeCache, isOneForAllAndFollowsTheClock) {
     std::shared_ptr<const TimeCache> cache, other;
+    const qors::TimeInterval before = qors::SystemTime::nowRealtimeClock();
     std::thread thread([&] { other = TimeCache::instance(); });
     cache = TimeCache::instance();
     thread.join();
     EXPECT_EQ(cache, other);
 
     const int64_t first = cache->nowMs();
-    EXPECT_NEAR(first, TimeCache::currentMs(), 5000);
-    while (cache->nowMs() == first) std::this_thread::yield();
+    const qors::TimeInterval firstTime = cache->now();
+    EXPECT_LE(first, TimeCache::currentMs());
+    EXPECT_LE(before, firstTime);
+    EXPECT_LE(firstTime, qors::SystemTime::nowRealtimeClock());
+    while (cache->nowMs() == first || cache->now() == firstTime) std::this_thread::yield();
     EXPECT_GT(cache->nowMs(), first);
 
     const std::weak_ptr<const TimeCache> ended = cache;
