@@ -40,4 +40,10 @@ apimsg::V0MsgHeader ConnectHandshakeMessageUtil::load(apimsg::ConnectHandshakeMe
     return header;
 }
 
+int ConnectHandshakeMessageUtil::copyFeatures(const qenbb::Blob& data, char* destination) {
+    apimsg::ConnectHandshakeMessage message;
+    load(&message, data);
+    return static_cast<int>(message.features.copy(destination, message.features.size()));
+}
+
 }  // namespace Tarnwell::apimsgu

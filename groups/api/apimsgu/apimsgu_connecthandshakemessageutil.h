@@ -16,6 +16,9 @@ struct ConnectHandshakeMessageUtil {
     // Reads the message that the data begin with, which is there whole; returns its header. Of a short body what it
     // covers is read, of features as much as there is.
     static apimsg::V0MsgHeader load(apimsg::ConnectHandshakeMessage* message, const qenbb::Blob& data);
+
+    // Of that message only the features, for which the destination has room; returns their length.
+    static int copyFeatures(const qenbb::Blob& data, char* destination);
 };
 
 }  // namespace Tarnwell::apimsgu

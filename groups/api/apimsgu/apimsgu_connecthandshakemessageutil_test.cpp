@@ -45,6 +45,8 @@ TEST(ConnectHandshakeMessageUtil, loadsWhatAShortBodyCovers) {
         ConnectHandshakeMessage loaded{9, 9, 9, 9, "before"};
         Util::load(&loaded, qenbb::BlobUtil::copyOf(bytes));
         EXPECT_EQ(loaded, c.expected) << c.bodyLength;
+        char features[10];
+        EXPECT_EQ(std::string(features, Util::copyFeatures(qenbb::BlobUtil::copyOf(bytes), features)), loaded.features);
     }
 
     std::string bytes = whole;
