@@ -18,7 +18,7 @@ constexpr const char* SEND_INTERVAL_FEATURE = "KEEPALIVE_SEND_INTERVAL";
 }  // namespace
 
 void ApiInterfaceImpl::setTcpNoDelay() {
-    if (const int rc = channel()->setSocketOption(TCP_NODELAY, IPPROTO_TCP, 1)) {
+    if (const int rc = setSocketOption(TCP_NODELAY, IPPROTO_TCP, 1)) {
         ZRK_LOG_TO(d_category, WARN)
             << (LogMessage() << "setSocketOption failed for " << sessionInfo()).addAttribute("ResultCode", rc);
     }
@@ -55,7 +55,10 @@ apism::KeepAlive::Config ApiInterfaceImplFactory::chooseKeepAlive(const apism::S
     if (info.findFeature("ALIVE_REQUEST_SUPPORTED")) {  // whatever its value
         const apism::AliveCheckConfig config{d_settings.inactivityIntervalMS, d_settings.aliveResponseTimeoutMS,
                                              static_cast<unsigned>(d_settings.inactivityRetries)};
-        ZRK_LOG_TO(d_category, DEBUG) << "Creating session with KeepAlive Request: " << config;
+        ZRK_LOG_TO(d_category, DEBUG) << "Creating session with KeepAlive Request: InactivityInterval: "
+                                      << config.inactivityIntervalMs
+                                      << " AliveResponseTimeout: " << config.aliveResponseTimeoutMs
+                                      << " InactivityRetries: " << config.inactivityRetries;
         return config;
     }
     const std::string* const sendInterval = info.findFeature(SEND_INTERVAL_FEATURE);

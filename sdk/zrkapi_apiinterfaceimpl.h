@@ -17,6 +17,7 @@ public:
                      const apism::KeepAlive::Config& keepAlive, qenmt::TimerEventScheduler* scheduler,
                      const qutl::CategoryHolder& category)
         : ApiSession(channel, info, keepAlive, scheduler), d_category(category) {}
+    ~ApiInterfaceImpl() override { stop(); }
 
     // On the connection's thread. Until then packets are dropped.
     void setMessageCallback(MessageCallback callback) { d_callback = std::move(callback); }

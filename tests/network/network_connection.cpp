@@ -22,6 +22,7 @@ constexpr int STOP_TLS = 1202;
 class Session : public apism::ApiSession {
 public:
     using ApiSession::ApiSession;
+    ~Session() override { stop(); }
 
 private:
     void handleMessage(const MessageProlog& prolog, const qenbb::Blob&) override {

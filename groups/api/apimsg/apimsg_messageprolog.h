@@ -139,6 +139,9 @@ public:
     // 0, or -1 where the first 20 bytes of a header in full form can't be right.
     [[nodiscard]] static int validateHeader(const char* header);
 
+    // The full form, as it travels, until the next change.
+    std::string_view bytes() const { return {image(), static_cast<size_t>(prologNumBytes())}; }
+
     // Nothing is written where the bytes don't fit. The short form carries message type, version and length only.
     [[nodiscard]] bool store(char* buffer, int length, bool asShortForm) const;
     [[nodiscard]] bool store(std::streambuf* destination, bool asShortForm) const;
@@ -154,7 +157,6 @@ private:
 
     char* image() { return d_heap ? d_heap.get() : d_inline.data(); }
     const char* image() const { return d_heap ? d_heap.get() : d_inline.data(); }
-    std::string_view bytes() const { return {image(), static_cast<size_t>(prologNumBytes())}; }
 
     template <class Integer>
     Integer field(int offset) const {

@@ -1,6 +1,9 @@
 #include "apism_apisession.h"
 
+#include <arpa/inet.h>
+
 #include <algorithm>
+#include <array>
 #include <ostream>
 
 #include "apimsg_vocabulary.h"
@@ -9,6 +12,7 @@
 #include "qenbb_blobutil.h"
 #include "qenbb_pooledblobbufferfactory.h"
 #include "qors_assert.h"
+#include "qors_bigendian.h"
 #include "qors_systemtime.h"
 #include "qutl_log.h"
 
@@ -17,9 +21,12 @@ namespace {
 
 using apimsg::MessageProlog;
 using apimsg::MessageType;
+using apimsg::OptionType;
 using apimu::TimeCache;
 using qenbb::Blob;
+using qenbb::BlobBuffer;
 using qenbb::BlobUtil;
+using qormt::LockGuard;
 
 constexpr int MIN_MESSAGE_TYPE = 900, MAX_MESSAGE_TYPE = 1999;
 constexpr uint32_t HUGE_PACKET_LENGTH = (1 << 24) - 1;
@@ -37,126 +44,199 @@ const Blob& padding() {
     return blob;
 }
 
-// The first bytes of a packet, for the log.
+qenbb::BlobBufferFactory* bufferFactory() {
+    static auto* const factory = new qenbb::PooledBlobBufferFactory(256);
+    return factory;
+}
+
+// The first bytes of a packet that can't be right.
 struct Dump {
     const Blob& data;
     int offset;
 
     friend std::ostream& operator<<(std::ostream& stream, const Dump& dump) {
-        return BlobUtil::hexDump(stream, dump.data, dump.offset, std::min(dump.data.length() - dump.offset, 128));
+        const int length = std::min(dump.data.length() - dump.offset, 128);
+        return BlobUtil::hexDump(stream << " content: \n", dump.data, dump.offset, length);
     }
 };
+
+int64_t nowMicroseconds() { return qors::SystemTime::nowRealtimeClock().totalNanoseconds() / 1000; }
+
+// The answer brings the time back.
+MessageProlog makeAliveRequest(bool hasTimestamp) {
+    MessageProlog request(MessageType::ALIVE_REQUEST, 0);
+    if (!hasTimestamp) return request;
+    char time[sizeof(int64_t)];
+    qors::storeBigEndian<int64_t>(time, nowMicroseconds());
+    (void)request.addOption(OptionType::PROTOCOL_OPTION_TIMESTAMP, {time, sizeof time});
+    return request;
+}
+
+const qavmt::Channel* pooled(qavmt::AsyncChannel* channel) {
+    const auto* const adapter = dynamic_cast<qavmt::ChannelPoolChannel*>(channel);
+    return adapter ? &adapter->channel() : nullptr;
+}
+
+SessionInfo withPeer(SessionInfo info, const qavmt::AsyncChannel& channel) {
+    if (info.peerAddress.address() == 0) info.peerAddress = channel.peerAddress();
+    return info;
+}
 
 }  // namespace
 
 ApiSession::ApiSession(qavmt::AsyncChannel* channel, const SessionInfo& info, const KeepAlive::Config& keepAlive,
-                       qenmt::TimerEventScheduler* scheduler)
-    : d_channel(channel), d_info(info), d_keepAlive(keepAlive), d_scheduler(scheduler) {
-    if (d_info.peerAddress.address() == 0) d_info.peerAddress = channel->peerAddress();
-}
+                       Scheduler scheduler)
+    : d_channel(channel),
+      d_pooled(pooled(channel)),
+      d_info(withPeer(info, *channel)),
+      d_keepAlive(channel->localAddress(), d_info.peerAddress),
+      d_config(keepAlive),
+      d_scheduler(scheduler) {}
 
-ApiSession::~ApiSession() { stop(); }
+ApiSession::~ApiSession() { ApiSession::stop(); }
 
 int ApiSession::start() {
-    {
-        const qormt::LockGuard lock(d_timerMutex);
-        d_isStarted = true;
-    }
-    d_keepAlive.start(TimeCache::currentMs());
-    scheduleCheck();
-    return d_channel->read(ApiSessionUtil::MIN_LENGTH,
-                           [this](int status, int* numConsumed, int* numNeeded, const Blob& data) {
-                               onRead(status, numConsumed, numNeeded, data);
-                           });
-}
-
-int ApiSession::stop() {
-    int timer;
-    {
-        const qormt::LockGuard lock(d_timerMutex);
-        d_isStarted = false;
-        timer = d_timer;
-    }
-    if (timer != -1) d_scheduler->cancelEvent(timer, 0, true);
-    d_channel->close();
+    const int rc = d_channel->read(ApiSessionUtil::MIN_LENGTH,
+                                   [this](int status, int* numConsumed, int* numNeeded, const Blob& data) {
+                                       onRead(status, numConsumed, numNeeded, data);
+                                   });
+    if (rc != 0) return rc;
+    LockGuard lock(d_mutex);
+    d_isStarted = true;
+    restartKeepAlives(&lock);
     return 0;
 }
 
-void ApiSession::onRead(int status, int* numConsumed, int* numNeeded, const Blob& data) {
-    if (status != qavmt::AsyncChannel::RESULT_SUCCESS) return d_channel->close();
-    *numNeeded = ApiSessionUtil::MIN_LENGTH;
-    *numConsumed = readPackets(numNeeded, data);
-    if (*numConsumed != -1) return;
-    *numConsumed = *numNeeded = 0;
+int ApiSession::stop() {
+    {
+        LockGuard lock(d_mutex);
+        d_isStarted = false;
+        restartKeepAlives(&lock);
+    }
+    close();
+    return 0;
+}
+
+void ApiSession::close() {
+    d_channelState = CLOSED;
     d_channel->close();
 }
 
-// The number of bytes that whole packets took, or -1 when there is one that can't be right.
-int ApiSession::readPackets(int* numNeeded, const Blob& data) {
+// ---- Receiving
+
+void ApiSession::onRead(int status, int* numConsumed, int* numNeeded, const Blob& data) {
     ZRK_LOG_CATEGORY("ApiSession::readCB");
-    int offset = 0;
-    while (data.length() - offset >= ApiSessionUtil::MIN_LENGTH) {
-        const int length = ApiSessionUtil::parsePacket(&d_prolog, &d_payload, numNeeded, data, offset);
-        if (length == 0) {
-            d_keepAlive.onReceived(d_timeCache->nowMs());
+    ZRK_LOG(TRACE) << " state: " << status << " peer address: " << d_info.peerAddress;  // the bytes may hold secrets
+    if (status != qavmt::AsyncChannel::RESULT_SUCCESS) return close();
+    d_keepAlive.onReceived(d_timeCache->nowMs());
+    d_isHandling = true;
+    const bool isSound = readPackets(numConsumed, numNeeded, data);
+    d_isHandling = false;
+    if (!isSound) {
+        *numNeeded = 0;
+        return close();
+    }
+    if (*numNeeded == 0) *numNeeded = ApiSessionUtil::MIN_LENGTH;
+    ZRK_LOG(TRACE) << static_cast<void*>(d_channel) << "  peer address: " << d_info.peerAddress
+                   << " numNeeded=" << *numNeeded << " numConsumed=" << *numConsumed;
+}
+
+// False at a packet that can't be right.
+bool ApiSession::readPackets(int* numConsumed, int* numNeeded, const Blob& data) {
+    ZRK_LOG_CATEGORY("ApiSession::readCB");
+    ApiSessionUtil::Position position;
+    const auto refuse = [&](const char* reason) {
+        ZRK_LOG(WARN) << reason << " peer address: " << d_info.peerAddress << " offset: " << position.offset
+                      << " numConsumed: " << *numConsumed << " numNeeded: " << *numNeeded
+                      << Dump{data, position.offset};
+        return false;
+    };
+    while (data.length() - position.offset >= ApiSessionUtil::MIN_LENGTH) {
+        const auto result = ApiSessionUtil::parsePacket(&d_prolog, &d_payload, numNeeded, &position, data);
+        if (result == ApiSessionUtil::UNUSABLE) return refuse(" failed to read packet, closing channel; rc: -1");
+        if (result == ApiSessionUtil::INCOMPLETE) {
+            if (*numNeeded > ApiSessionUtil::MAX_LENGTH) return refuse(":Packet size field too big ");
+            ZRK_LOG(TRACE) << "Received Packet header waiting for more";
             break;
         }
-        const int type = d_prolog.messageType();
-        if (length == -1) {
-            ZRK_LOG(WARN) << " failed to read packet, closing channel; peer address: " << d_info.peerAddress
-                          << " offset: " << offset << " content: \n"
-                          << Dump{data, offset};
-            return -1;
-        }
-        if (type < MIN_MESSAGE_TYPE || type > MAX_MESSAGE_TYPE) {
-            ZRK_LOG(WARN) << ":Bad message  type=" << type << " packetSize=" << length;
-            return -1;
-        }
-        handlePacket();
+        if (!handlePacket()) return false;
         d_payload.removeAll();
-        offset += length;
+        *numConsumed = position.offset;
     }
-    return offset;
+    return true;
 }
 
-void ApiSession::handlePacket() {
+bool ApiSession::handlePacket() {
     ZRK_LOG_CATEGORY("ApiSession::validatePacket");
-    d_keepAlive.onReceived(d_timeCache->nowMs());
-    if (d_prolog.packetNumBytes() > HUGE_PACKET_LENGTH) {
-        ZRK_LOG(WARN) << ":Huge packet received: from:" << d_info.peerAddress
-                      << " Packet length:" << d_prolog.packetNumBytes() << ", messageType: " << d_prolog.messageType()
-                      << ", SVC: " << d_prolog.serviceCode();
+    const int type = d_prolog.messageType();
+    const uint32_t length = d_prolog.packetNumBytes();
+    if (length > HUGE_PACKET_LENGTH) {
+        ZRK_LOG(WARN) << ":Huge packet received: from:" << d_info.peerAddress << " Packet length:" << length
+                      << ", messageType: " << type << ", SVC: " << d_prolog.serviceCode();
     }
-    switch (d_prolog.messageType()) {
-        case MessageType::ALIVE_REQUEST:
-            return sendAliveResponse();
-        case MessageType::ALIVE_RESPONSE:
-            ZRK_LOG(DEBUG) << "Received Alive Response from peer: " << d_info.peerAddress;
-            return;
-        default:
-            d_isHandling.store(true, std::memory_order_relaxed);
-            handleMessage(d_prolog, d_payload);
-            d_isHandling.store(false, std::memory_order_relaxed);
+    if (type < MIN_MESSAGE_TYPE || type > MAX_MESSAGE_TYPE) {
+        ZRK_LOG(WARN) << ":Bad message  type=" << type << " packetSize=" << length;
+        return false;
     }
+    if (type == MessageType::ALIVE_REQUEST) {
+        if (isAliveTrafficAllowed()) sendAliveResponse();
+    } else if (type == MessageType::ALIVE_RESPONSE) {
+        onAliveResponse();
+    } else {
+        handleMessage(d_prolog, d_payload);
+    }
+    return true;
 }
+
+// ---- Sending
 
 int ApiSession::sendMessage(const MessageProlog& prolog, const Blob& payload, int highWaterMark) {
+    if (prolog.versionMajor() == 0) return sendMessageV0(prolog, payload, highWaterMark);
+    BlobBuffer header(prolog.prologNumBytes());
+    (void)prolog.store(header.data(), header.size(), false);
+    return write(std::move(header), prolog, payload, highWaterMark);
+}
+
+int ApiSession::sendMessage(const std::shared_ptr<const MessageProlog>& prolog, const Blob& payload,
+                            int highWaterMark) {
+    if (prolog->versionMajor() == 0) return sendMessageV0(*prolog, payload, highWaterMark);
+    const std::shared_ptr<char> bytes(prolog, const_cast<char*>(prolog->bytes().data()));  // channels only read
+    return write({bytes, prolog->prologNumBytes()}, *prolog, payload, highWaterMark);
+}
+
+int ApiSession::write(BlobBuffer header, const MessageProlog& prolog, const Blob& payload, int highWaterMark) {
+    ZRK_LOG_CATEGORY("ApiSession::sendMessage");
     QORS_ASSERT(prolog.payloadNumBytes() == static_cast<uint32_t>(payload.length()));
     d_keepAlive.onSent();
-    if (prolog.versionMajor() == 0) {
-        static auto& factory = *new qenbb::PooledBlobBufferFactory(256);
-        Blob message(&factory);
-        if (apimsgu::MessageUtil::convertToV0(&message, prolog, payload) != 0) return -1;
-        return d_channel->write(message, highWaterMark);
-    }
-    const qenbb::BlobBuffer header(prolog.prologNumBytes());
-    (void)prolog.store(header.data(), header.size(), false);
     Blob message;
     message.reserveBuffers(payload.numDataBuffers() + 2);
-    message.appendDataBuffer(header);
+    message.appendDataBuffer(std::move(header));
     BlobUtil::append(&message, payload, 0, payload.length());
     BlobUtil::append(&message, padding(), 0, prolog.paddingNumBytes());
+    ZRK_LOG(TRACE) << "sending blob of length: " << message.length() << " to: " << d_info.peerAddress;
     return d_channel->write(message, highWaterMark);
+}
+
+int ApiSession::sendMessageV0(const MessageProlog& prolog, const Blob& payload, int highWaterMark) {
+    ZRK_LOG_CATEGORY("ApiSession::sendMessageV0");
+    d_keepAlive.onSent();
+    Blob message(bufferFactory());
+    if (apimsgu::MessageUtil::convertToV0(&message, prolog, payload) != 0) return -1;
+    ZRK_LOG(TRACE) << "Optimized V0 blob send, total length=" << message.length() << " to: " << d_info.peerAddress;
+    return d_channel->write(message, highWaterMark);
+}
+
+int ApiSession::writeIovecs(const qavso::ConstBuffer* buffers, int count) {
+    return writeBlob(qavso::IoVecUtil::blob(buffers, count, 0, bufferFactory()));
+}
+
+// ---- Questions and answers
+
+void ApiSession::sendAliveRequest(bool hasTimestamp) {
+    ZRK_LOG_CATEGORY("Apisession.sendAliveRequest");
+    ZRK_LOG(DEBUG) << d_channel->localAddress() << " -> " << d_info.peerAddress << ": Sending "
+                   << (hasTimestamp ? "RTT" : "Alive") << " Request ";
+    (void)sendMessage(makeAliveRequest(hasTimestamp), Blob());
 }
 
 void ApiSession::sendAliveResponse() {
@@ -168,45 +248,135 @@ void ApiSession::sendAliveResponse() {
     (void)sendMessage(response, Blob());
 }
 
+void ApiSession::onAliveResponse() {
+    ZRK_LOG_CATEGORY("ApiSession::validatePacket");
+    ZRK_LOG(DEBUG) << "Received Alive Response from peer: " << d_info.peerAddress;
+    const auto timestamp = d_prolog.findOption(OptionType::PROTOCOL_OPTION_TIMESTAMP);
+    if (timestamp != d_prolog.optionsEnd() && timestamp->data().size() == sizeof(int64_t)) {
+        // Without a sign: the peer may say anything.
+        const auto sent = qors::loadBigEndian<uint64_t>(timestamp->data().data());
+        d_roundTripMicroseconds = static_cast<int64_t>(static_cast<uint64_t>(nowMicroseconds()) - sent);
+        ZRK_LOG(DEBUG) << "RTT: " << roundTripMicroseconds() << " microseconds";
+    }
+    if (d_prolog.contextIdNumWords() == 1 && d_prolog.contextId() != 0) {
+        d_peerChecks.onAnswer(static_cast<int>(ntohl(d_prolog.contextId())));
+    }
+}
+
+int ApiSession::checkPeer(int timeoutMs, PeerChecks::Callback callback) {
+    ZRK_LOG_CATEGORY("apisession.checkPeer");
+    LockGuard lock(d_mutex);
+    if (!std::holds_alternative<AliveCheckConfig>(d_config) || timeoutMs < 1) return -1;
+    const Scheduler scheduler = d_scheduler;
+    lock.unlock();
+
+    const int handle = d_peerChecks.add(std::move(callback), scheduler, std::chrono::milliseconds(timeoutMs));
+    if (handle == 0) return -2;
+    ZRK_LOG(DEBUG) << "Checking Peer: " << d_info.peerAddress
+                   << " by sending an Alive Request: " << d_channel->localAddress() << " -> "
+                   << d_channel->peerAddress() << ", handle: " << handle;
+    MessageProlog request = makeAliveRequest(true);
+    request.setContextId(htonl(static_cast<uint32_t>(handle)));  // travels in this machine's byte order
+    ZRK_LOG(DEBUG) << "Sending On demand AliveRequest... handle: " << handle;
+    if (sendMessage(request, Blob()) == 0) return 0;
+    ZRK_LOG(ERROR) << "Failed to write Alive Request";
+    return d_peerChecks.withdraw(handle) ? -3 : 0;  // else its time was over already, and the callback knows
+}
+
+// ---- Keeping alive
+
+bool ApiSession::setKeepAliveMechanism(const KeepAlive::Config& config, Scheduler scheduler) {
+    ZRK_LOG_CATEGORY("ApiSession::setKeepAliveMechanism");
+    LockGuard lock(d_mutex);
+    if (scheduler.isOfOtherKind(d_scheduler)) {
+        ZRK_LOG(WARN) << "Incorrect scheduler is provided. The setting needs " << scheduler.kind()
+                      << " to be used instead of " << d_scheduler.kind() << '.';
+        return false;
+    }
+    if (!scheduler && !d_scheduler) {
+        ZRK_LOG(WARN) << "setKeepAliveMechanism needs a valid EventScheduler.";
+        return false;
+    }
+    if (scheduler) d_scheduler = scheduler;
+    d_config = config;
+    restartKeepAlives(&lock);
+    return true;
+}
+
+// Ends the checks as they were, and begins new ones if the session is started. Releases the lock meanwhile.
+void ApiSession::restartKeepAlives(LockGuard* lock) {
+    const int generation = ++d_generation;
+    if (const Scheduler::Cancel cancel = d_cancelCheck) {  // it stays: whoever comes meanwhile has to wait too
+        lock->unlock();
+        cancel(true);
+        lock->lock();
+    }
+    if (generation != d_generation || !d_isStarted || !d_scheduler) return;
+    d_keepAlive.start(d_config, TimeCache::currentMs());
+    scheduleCheck();
+}
+
 void ApiSession::scheduleCheck() {
     ZRK_LOG_CATEGORY("ApiSession::startKeepAlives");
-    if (!d_scheduler || d_keepAlive.nextCheckMs() == KeepAlive::NEVER) return;
+    if (d_keepAlive.nextCheckMs() == KeepAlive::NEVER) return;
     const std::chrono::milliseconds delay(d_keepAlive.nextCheckMs() - TimeCache::currentMs());
-    const qormt::LockGuard lock(d_timerMutex);
-    if (!d_isStarted) return;
-    d_timer = d_scheduler->scheduleEvent(qors::SystemTime::nowRealtimeClock() + delay, [this] { checkPeer(); });
-    if (d_timer == -1) ZRK_LOG(WARN) << "Error scheduling inactivity event";
+    d_cancelCheck = d_scheduler.schedule(delay, [this, generation = d_generation] { runCheck(generation); });
+    if (!d_cancelCheck) ZRK_LOG(WARN) << "Error scheduling inactivity event";
 }
 
-void ApiSession::checkPeer() {
+void ApiSession::runCheck(int generation) {
+    LockGuard lock(d_mutex);
+    if (generation != d_generation) return;
     const int64_t nowMs = TimeCache::currentMs();
-    noteTraffic(nowMs);
+    if (d_keepAlive.judgesPeerAt(nowMs)) noteTraffic(nowMs);
     const int actions = d_keepAlive.check(nowMs);
-    if (actions & KeepAlive::SEND_HEARTBEAT) (void)d_channel->write(heartbeat());
-    if (actions & KeepAlive::SEND_ALIVE_REQUEST) {
-        ZRK_LOG_CATEGORY("Apisession.sendAliveRequest");
-        ZRK_LOG(DEBUG) << d_channel->localAddress() << " -> " << d_info.peerAddress << ": Sending Alive Request ";
-        (void)sendMessage(MessageProlog(MessageType::ALIVE_REQUEST, 0), Blob());
+    lock.unlock();
+
+    if (actions & KeepAlive::GIVE_UP) return keepAliveFailureCallback();
+    if (actions & KeepAlive::SEND_HEARTBEAT) {
+        ZRK_LOG_CATEGORY("Apisession.keepAliveSendClockCB");
+        ZRK_LOG(DEBUG) << d_channel->localAddress() << " -> " << d_info.peerAddress << ": Sending AliveHB ";
+        if (isAliveTrafficAllowed()) (void)d_channel->write(heartbeat());
     }
-    if (actions & KeepAlive::GIVE_UP) {
-        ZRK_LOG_CATEGORY("Apisession.keepAliveFailureCallback");
-        ZRK_LOG(INFO) << " dead peer detected. closing connection from peer: " << d_info.peerAddress;
-        d_channel->close();
-    }
-    scheduleCheck();  // last: stop() then waits no longer for this call
+    if (actions & KeepAlive::SEND_ALIVE_REQUEST) sendAliveRequest(false);
+    if (actions & KeepAlive::MEASURE_ROUND_TRIP) sendAliveRequest(true);
+
+    lock.lock();
+    if (generation == d_generation) scheduleCheck();  // last: stop() then waits no longer for this call
 }
 
-// Bytes that the socket took count as life too, but for a lone heartbeat; so does a packet that is still handled.
+// Where no packet has come, bytes that the socket took or gave count as life, but for a lone heartbeat; so does a
+// packet that is still handled.
 void ApiSession::noteTraffic(int64_t nowMs) {
-    bool isAlive = d_isHandling;
-    if (const auto* const pooled = dynamic_cast<qavmt::ChannelPoolChannel*>(d_channel)) {
-        const qavmt::Channel& channel = pooled->channel();
-        const int64_t numRead = channel.numBytesRead(), numWritten = channel.numBytesWritten();
-        isAlive |= numRead > d_numBytesRead || numWritten > d_numBytesWritten + heartbeat().length();
-        d_numBytesRead = numRead;
-        d_numBytesWritten = numWritten;
+    ZRK_LOG_CATEGORY("Apisession.channelActivityCheck");
+    int64_t numRead = 0, numWritten = 0;
+    if (d_pooled) {
+        numRead = d_pooled->numBytesRead() - d_numBytesRead;
+        numWritten = d_pooled->numBytesWritten() - d_numBytesWritten;
+        d_numBytesRead += numRead;
+        d_numBytesWritten += numWritten;
+        ZRK_LOG(TRACE) << "Channel metrics show delta of  Num written " << numWritten << " Num read " << numRead
+                       << " RecvActivity: " << d_keepAlive.hasReceived();
     }
-    if (isAlive) d_keepAlive.onReceived(nowMs);
+    const bool hasTraffic = numRead > 0 || numWritten > heartbeat().length();
+    if (d_keepAlive.hasReceived() || (!hasTraffic && !d_isHandling)) return;
+    ZRK_LOG(DEBUG) << (hasTraffic ? "Channel metrics caused activity" : "In message callback wait until next timeout");
+    d_keepAlive.onReceived(nowMs);
+}
+
+void ApiSession::keepAliveFailureCallback() {
+    ZRK_LOG_CATEGORY("Apisession.keepAliveFailureCallback");
+    const ChannelState before = d_channelState.exchange(DEAD_PEER);
+    std::string text = " dead peer detected. closing connection from peer: ";
+    qutl::appendText(&text, d_info.peerAddress);
+    text += " channel ID: " + std::to_string(d_pooled ? d_pooled->id() : 0) +
+            " prev channel state: " + std::array{"Open", "Closed", "Dead Peer"}[before];
+    if (before == DEAD_PEER) {
+        ZRK_LOG(WARN) << text;
+    } else {
+        ZRK_LOG(INFO) << text;
+    }
+    d_channel->close();
 }
 
 }  // namespace Tarnwell::apism

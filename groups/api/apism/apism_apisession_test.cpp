@@ -2,10 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "apimsg_vocabulary.h"
 #include "apism_testchannel.h"
+#include "qenmt_testtimesource.h"
 #include "qormt_latch.h"
-#include "qors_bigendian.h"
+#include "qors_systemtime.h"
 
 namespace Tarnwell::apism {
 namespace {
@@ -26,7 +29,7 @@ std::string textOf(const Blob& blob) {
 class TestSession : public ApiSession {
 public:
     explicit TestSession(qavmt::AsyncChannel* channel, const KeepAlive::Config& keepAlive = {},
-                         qenmt::TimerEventScheduler* scheduler = nullptr)
+                         Scheduler scheduler = nullptr)
         : ApiSession(channel, {}, keepAlive, scheduler) {
         EXPECT_EQ(start(), 0);
     }
@@ -35,8 +38,10 @@ public:
     void handleMessage(const MessageProlog& prolog, const Blob& payload) override {
         received.push_back(std::to_string(prolog.messageType()) + ':' + textOf(payload));
     }
+    bool isAliveTrafficAllowed() const override { return answers; }
 
     std::vector<std::string> received;
+    bool answers = true;
 };
 
 std::string packet(int messageType, const std::string& payload, bool isLegacy = false) {
@@ -109,16 +114,76 @@ TEST(ApiSession, answersWhoAsksWhetherItIsAlive) {
     channel.receive(bytes + packet(MessageType::ALIVE_RESPONSE, "") + packet(MessageType::ALIVE_REQUEST, "", true));
     EXPECT_EQ(channel.takeWritten(), withBytes(bytes, 2, "\5\1") + packet(MessageType::ALIVE_RESPONSE, "", true));
     EXPECT_THAT(session.received, ElementsAre());
+
+    session.answers = false;
+    channel.receive(bytes);
+    EXPECT_EQ(channel.takeWritten(), "");
 }
 
-// Tells when it is closed.
+TEST(ApiSession, sendsTheSameBytesInEveryWay) {
+    const std::string expected = packet(1000, "odd"), legacy = packet(1000, "odd", true);
+    EXPECT_EQ(expected.substr(24), "odd\0"s);
+    EXPECT_EQ(legacy, "\0\0\3\xe8\0\0\0\x1b\0\0\0\0\0\0\1\0\0\0\0\0\0\0\0\5odd"s);
+    TestChannel channel;
+    TestSession session(&channel);
+    const auto prolog = std::make_shared<MessageProlog>(1000, 5);
+    prolog->setPayloadNumBytes(3);
+    const qavso::ConstBuffer pieces[] = {{expected.data(), 5}, {expected.data() + 5, expected.size() - 5}};
+    EXPECT_EQ(session.sendMessage(prolog, BlobUtil::copyOf("odd")), 0);
+    EXPECT_EQ(session.writeBlob(BlobUtil::copyOf(expected)), 0);
+    EXPECT_EQ(session.writeIovecs(pieces, 2), 0);
+    EXPECT_EQ(session.sendMessageV0(*prolog, BlobUtil::copyOf("odd")), 0);
+    EXPECT_EQ(channel.takeWritten(), expected + expected + expected + legacy);
+}
+
+TEST(ApiSession, endsEveryCheckOfThePeerOnce) {
+    qenmt::TimerEventScheduler scheduler;
+    qenmt::TestTimeSource time(scheduler.dispatcher());
+    ASSERT_EQ(scheduler.start(), 0);
+    std::vector<int> results;
+    const auto note = [&](int result) { results.push_back(result); };
+    TestChannel channel, peerChannel;
+    TestSession peer(&peerChannel);
+    const auto answer = [&] {
+        peerChannel.receive(channel.takeWritten());
+        channel.receive(peerChannel.takeWritten());
+    };
+    EXPECT_EQ(peer.checkPeer(1000, note), -1);  // it has heartbeats
+    {
+        TestSession session(&channel, AliveCheckConfig(), &scheduler);
+        EXPECT_EQ(session.checkPeer(0, note), -1);
+        ASSERT_EQ(session.checkPeer(1000, note), 0);
+        const int64_t askedAt = qors::SystemTime::nowRealtimeClock().totalMilliseconds();
+        while (qors::SystemTime::nowRealtimeClock().totalMilliseconds() < askedAt + 2) std::this_thread::yield();
+        answer();
+        EXPECT_GE(session.roundTripMicroseconds(), 1000);
+        EXPECT_LT(session.roundTripMicroseconds(), 300'000'000);
+
+        ASSERT_EQ(session.checkPeer(1000, note), 0);
+        time.advanceTimeAndWait(std::chrono::seconds(1));
+        answer();  // too late
+
+        ASSERT_EQ(session.checkPeer(1000, note), 0);
+        channel.close();
+        EXPECT_EQ(session.checkPeer(1000, note), -3);
+    }
+    EXPECT_THAT(results, ElementsAre(PeerChecks::ANSWERED, PeerChecks::TIMED_OUT, PeerChecks::SESSION_DESTROYED));
+    EXPECT_EQ(scheduler.numEvents(), 0);
+}
+
+// Tells other threads what happens to it.
 class ClosingChannel : public TestChannel {
 public:
     void close() override {
-        d_isClosed.arrive();
+        if (isOpen()) d_isClosed.arrive();
         TestChannel::close();
     }
+    int write(const Blob& data, int highWaterMark) override {
+        d_hasWritten = true;
+        return TestChannel::write(data, highWaterMark);
+    }
     qormt::Latch d_isClosed{1};
+    std::atomic<bool> d_hasWritten{false};
 };
 
 TEST(ApiSession, asksASilentPeerAndThenCloses) {
@@ -132,12 +197,28 @@ TEST(ApiSession, asksASilentPeerAndThenCloses) {
     EXPECT_EQ(channel.takeWritten().size(), 2 * request.size());
 }
 
+TEST(ApiSession, takesAnotherMechanismWithASchedulerOfOneKind) {
+    qenmt::EventScheduler events;
+    qenmt::TimerEventScheduler timers;
+    ASSERT_EQ(events.start(), 0);
+    ClosingChannel channel;
+    TestSession session(&channel);
+    EXPECT_FALSE(session.setKeepAliveMechanism(HeartbeatConfig{1000, 0}));
+    EXPECT_TRUE(session.setKeepAliveMechanism(HeartbeatConfig{1000, 0}, &events));
+    EXPECT_FALSE(session.setKeepAliveMechanism(HeartbeatConfig{1000, 0}, &timers));
+    EXPECT_TRUE(session.setKeepAliveMechanism(AliveCheckConfig{1, 1, 1}));
+    channel.d_isClosed.wait();
+    session.stop();
+    EXPECT_EQ(channel.takeWritten().substr(2, 2), "\5\0"s);  // an ALIVE_REQUEST
+}
+
 TEST(ApiSession, stopsWhileItIsChecked) {
     qenmt::TimerEventScheduler scheduler;
     ASSERT_EQ(scheduler.start(), 0);
     for (int i = 0; i < 1000; ++i) {
-        TestChannel channel;
+        ClosingChannel channel;
         TestSession session(&channel, AliveCheckConfig{1, 1, 1000}, &scheduler);
+        while (i % 10 == 0 && scheduler.numEvents() > 0 && !channel.d_hasWritten) std::this_thread::yield();
     }
     EXPECT_EQ(scheduler.numEvents(), 0);
 }

@@ -11,8 +11,30 @@ void SessionPoolFactory::makeSession(qavmt::AsyncChannel* channel, const Session
     callback(result, session.release());
 }
 
+NegotiatingSessionFactory::NegotiatingSessionFactory(ApiSessionFactory* sessions, Negotiator::Side side,
+                                                     Negotiator::Settings settings, CompressionSupplier compressions)
+    : SessionPoolFactory(sessions),
+      d_side(side),
+      d_settings(std::move(settings)),
+      d_compressions(std::move(compressions)) {
+    ZRK_LOG_CATEGORY("ApiServerSessionFactory::ApiServerSessionFactory");
+    if (side == Negotiator::SERVER_SIDE)
+        ZRK_LOG(DEBUG) << static_cast<void*>(this) << " features = " << d_settings.features;
+}
+
+void NegotiatingSessionFactory::addAliveRequestFeature() {
+    if (d_settings.features.find("ALIVE_REQUEST_SUPPORTED") != std::string::npos) return;
+    d_settings.features += "ALIVE_REQUEST_SUPPORTED: 1\r\n";
+}
+
 void NegotiatingSessionFactory::allocate(qavmt::AsyncChannel* channel, Callback callback) {
+    ZRK_LOG_CATEGORY("ApiServerSessionFactory::allocate");
+    if (d_side == Negotiator::SERVER_SIDE) {
+        ZRK_LOG(DEBUG) << static_cast<void*>(this)
+                       << " creating server negotiator with features = " << d_settings.features;
+    }
     Negotiator::Settings settings = d_settings;
+    if (d_compressions) d_compressions(&settings.compressions);
     if (!prepare(&settings, *channel)) return callback(-1, nullptr);
     const auto onNegotiated = [=, this](int result, const SessionInfo& info) {
         if (result != Negotiator::e_SUCCESS) return callback(-1, nullptr);

@@ -5,6 +5,7 @@
 #include <map>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "apism_apisession.h"
 #include "apism_kavmuxsessionnegotiator.h"
@@ -38,8 +39,15 @@ class NegotiatingSessionFactory : public SessionPoolFactory {
 public:
     using Negotiator = KavmuxSessionNegotiator;
 
-    NegotiatingSessionFactory(ApiSessionFactory* sessions, Negotiator::Side side, Negotiator::Settings settings)
-        : SessionPoolFactory(sessions), d_side(side), d_settings(std::move(settings)) {}
+    // Appends the ids of the compression schemes for the next handshake.
+    using CompressionSupplier = qor::function<void(std::vector<int>* compressions)>;
+
+    NegotiatingSessionFactory(ApiSessionFactory* sessions, Negotiator::Side side, Negotiator::Settings settings,
+                              CompressionSupplier compressions = nullptr);
+
+    // Tells peers that this side answers when it is asked whether it is alive, unless the features say something on
+    // that. Before the first channel.
+    void addAliveRequestFeature();
 
     void allocate(qavmt::AsyncChannel* channel, Callback callback) override;
 
@@ -49,7 +57,8 @@ protected:
 
 private:
     const Negotiator::Side d_side;
-    const Negotiator::Settings d_settings;
+    Negotiator::Settings d_settings;
+    const CompressionSupplier d_compressions;
 };
 
 class ApiPreEstablishedSessionFactory : public SessionPoolFactory {

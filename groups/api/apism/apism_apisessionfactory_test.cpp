@@ -80,6 +80,26 @@ TEST(SessionFactories, reportWhenThereIsNoSession) {
     EXPECT_EQ(failure.result, -1);
 }
 
+TEST(SessionFactories, offerAliveRequestsAndTheCompressionsOfTheMoment) {
+    const auto supply = [](std::vector<int>* ids) { *ids = {40, apimsg::Compression::e_LZ4}; };
+    HandlerFactory sessions([](auto&&...) {});
+    NegotiatingSessionFactory clients(&sessions, KavmuxSessionNegotiator::CLIENT_SIDE, {}, supply),
+        servers(&sessions, KavmuxSessionNegotiator::SERVER_SIDE, {}, supply);
+    servers.addAliveRequestFeature();
+    servers.addAliveRequestFeature();
+    TestChannel client, server;
+    Outcome atClient, atServer;
+    clients.allocate(&client, atClient.callback());
+    servers.allocate(&server, atServer.callback());
+    client.receive(server.takeWritten());
+    server.receive(client.takeWritten());
+    client.receive(server.takeWritten());
+    ASSERT_EQ(atClient.result, 0);
+    const SessionInfo& info = static_cast<ApiSession&>(*atClient.session).sessionInfo();
+    EXPECT_EQ(info.featuresText, "ALIVE_REQUEST_SUPPORTED: 1\r\n");
+    EXPECT_EQ(info.compressionUsed, apimsg::Compression::e_LZ4);
+}
+
 TEST(SessionFactories, knowChannelsThatWereNegotiatedBefore) {
     using std::string_literals::operator""s;
     TestChannel channel;

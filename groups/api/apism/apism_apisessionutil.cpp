@@ -1,11 +1,12 @@
 #include "apism_apisessionutil.h"
 
 #include <algorithm>
+#include <climits>
 #include <string>
 
+#include "apimsg_v0msgheader.h"
 #include "apimsg_vocabulary.h"
 #include "apimsgu_messageutil.h"
-#include "qenbb_blobutil.h"
 #include "qors_bigendian.h"
 #include "qutl_log.h"
 
@@ -14,62 +15,116 @@ namespace {
 
 using apimsg::MessageProlog;
 using qenbb::Blob;
-using qenbb::BlobUtil;
 
-int parseLegacy(MessageProlog* prolog, Blob* payload, const Blob& data, int offset, int messageType) {
-    using apimsgu::MessageUtil;
-    return messageType == apimsg::MessageType::TICKDATA ? MessageUtil::convertFromV0Tick(prolog, payload, data, offset)
-                                                        : MessageUtil::convertFromV0(prolog, payload, data, offset);
+constexpr int SHORT = MessageProlog::SHORT_FORM_LENGTH;
+
+// The bytes from a packet's start on. Callers know that those they ask for are there.
+class Packet {
+public:
+    Packet(const Blob& data, ApiSessionUtil::Position* position) : d_data(data) {
+        while (position->offset - position->bufferOffset >= data.buffer(position->bufferIndex).size()) {
+            position->bufferOffset += data.buffer(position->bufferIndex++).size();
+        }
+        d_index = position->bufferIndex;
+        d_start = position->offset - position->bufferOffset;
+    }
+
+    bool isInOneBuffer(int length) const { return length <= d_data.buffer(d_index).size() - d_start; }
+
+    // The first bytes side by side, until the next call. Nearly always they lie so.
+    const char* head(int length) {
+        if (isInOneBuffer(length)) return d_data.buffer(d_index).data() + d_start;
+        char* copy = d_shortCopy;
+        if (length > int{sizeof d_shortCopy}) {
+            d_longCopy.resize(length);
+            copy = d_longCopy.data();
+        }
+        forEachPiece(0, length, [next = copy](const qenbb::BlobBuffer& buffer, int start, int size) mutable {
+            next = std::copy_n(buffer.data() + start, size, next);
+        });
+        return copy;
+    }
+
+    void share(Blob* destination, int offset, int length) const {
+        forEachPiece(offset, length, [=](const qenbb::BlobBuffer& buffer, int start, int size) {
+            destination->appendBuffer(buffer.slice(start, size));
+        });
+        destination->setLength(length);
+    }
+
+private:
+    template <class Function>
+    void forEachPiece(int offset, int length, Function function) const {
+        for (int index = d_index, start = d_start + offset; length > 0; ++index) {
+            const qenbb::BlobBuffer& buffer = d_data.buffer(index);
+            const int size = std::min(buffer.size() - start, length);
+            if (size > 0) {
+                function(buffer, start, size);
+                length -= size;
+            }
+            start = std::max(start - buffer.size(), 0);
+        }
+    }
+
+    const Blob& d_data;
+    int d_index, d_start;
+    char d_shortCopy[256];
+    std::string d_longCopy;
+};
+
+bool parsePacketVn(MessageProlog* prolog, Blob* payload, Packet* packet, int length) {
+    ZRK_LOG_CATEGORY("ApiSessionUtil::parsePacketVn");
+    const char* const head = packet->head(std::min(length, SHORT + 2));
+    const bool isShort = head[1] & 0x80;
+    if (!isShort && length < SHORT + 2) return false;
+    const int headerLength = isShort ? SHORT : 4 * qors::loadBigEndian<uint16_t>(head + SHORT);
+    if (headerLength > length) return false;
+    if (prolog->load(packet->head(headerLength), headerLength) != headerLength) {
+        ZRK_LOG(TRACE) << "Load prolog ("
+                       << (packet->isInOneBuffer(headerLength) ? "single buffer" : "multiple buffers") << ") failed";
+        return false;
+    }
+    packet->share(payload, headerLength, static_cast<int>(prolog->payloadNumBytes()));
+    return true;
 }
 
-// Nearly always a packet lies in one buffer, and is read there.
-int parse(MessageProlog* prolog, Blob* payload, const Blob& data, int offset, int length) {
-    const auto [index, start] = BlobUtil::findBufferIndexAndOffset(data, offset);
-    const qenbb::BlobBuffer& buffer = data.buffer(index);
-    const bool isInOneBuffer = length <= buffer.size() - start;
-    std::string copy;
-    const auto read = [&, start = start](int numBytes) {
-        if (isInOneBuffer) return static_cast<const char*>(buffer.data() + start);
-        copy.resize(numBytes);
-        BlobUtil::copy(copy.data(), data, offset, numBytes);
-        return static_cast<const char*>(copy.data());
-    };
-
-    constexpr int SHORT = MessageProlog::SHORT_FORM_LENGTH;
-    const char* const head = read(std::min(length, SHORT + 2));
-    const bool isShort = head[1] & 0x80;
-    if (!isShort && length < SHORT + 2) return -1;
-    const int headerLength = isShort ? SHORT : 4 * qors::loadBigEndian<uint16_t>(head + SHORT);
-    if (headerLength > length || prolog->load(read(headerLength), headerLength) != headerLength) return -1;
-    const auto payloadLength = static_cast<int>(prolog->payloadNumBytes());
-    if (isInOneBuffer && payloadLength > 0) {
-        payload->appendDataBuffer(buffer.slice(start + headerLength, payloadLength));
-    } else {
-        BlobUtil::append(payload, data, offset + headerLength, payloadLength);
+bool parsePacketV0(MessageProlog* prolog, Blob* payload, const Blob& data, int offset) {
+    ZRK_LOG_CATEGORY("ApiSessionUtil::parsePacketV0");
+    using apimsgu::MessageUtil;
+    apimsg::V0MsgHeader header;
+    if (const int rc = parseMsgHeader(&header, data, offset)) {
+        ZRK_LOG(TRACE) << "Parse msg header failed, ret: " << rc;
+        return false;
     }
-    return 0;
+    const bool isTick = header.type() == apimsg::MessageType::TICKDATA;
+    const int rc = isTick ? MessageUtil::convertFromV0Tick(prolog, payload, data, offset)
+                          : MessageUtil::convertFromV0(prolog, payload, data, offset);
+    if (rc != 0) ZRK_LOG(TRACE) << (isTick ? "Convert from V0 tick failed" : "Convert from V0 failed");
+    return rc == 0;
 }
 
 }  // namespace
 
-int ApiSessionUtil::parsePacket(MessageProlog* prolog, Blob* payload, int* numNeeded, const Blob& data, int offset) {
-    ZRK_LOG_CATEGORY("ApiSessionUtil::parsePacket");
-    char copy[MIN_LENGTH];
-    const char* const start = BlobUtil::contiguousRangeOrCopy(copy, data, offset, MIN_LENGTH, 1);
-    const auto announced = qors::loadBigEndian<uint32_t>(start + 4);
-    if (announced < MIN_LENGTH || announced > MAX_LENGTH) {
-        ZRK_LOG(WARN) << "Invalid packet length: " << announced;
-        return -1;
+ApiSessionUtil::Result ApiSessionUtil::parsePacket(MessageProlog* prolog, Blob* payload, int* numNeeded,
+                                                   Position* position, const Blob& data) {
+    Packet packet(data, position);
+    const char* const head = packet.head(MIN_LENGTH);
+    const int length = static_cast<int>(std::min<uint32_t>(qors::loadBigEndian<uint32_t>(head + 4), INT_MAX));
+    if (length < MIN_LENGTH) {
+        ZRK_LOG_CATEGORY("ApiSessionUtil::parsePacket");
+        ZRK_LOG(WARN) << "Invalid packet length: " << length;
+        return UNUSABLE;
     }
-    const int length = static_cast<int>(announced);
-    if (length > data.length() - offset) {
+    if (length > data.length() - position->offset) {
         *numNeeded = length;
-        return 0;
+        return INCOMPLETE;
     }
-    const bool isLegacy = (start[0] & 0x7f) == 0;
-    const int rc = isLegacy ? parseLegacy(prolog, payload, data, offset, qors::loadBigEndian<int32_t>(start))
-                            : parse(prolog, payload, data, offset, length);
-    return rc == 0 ? length : -1;
+    const bool isLegacy = (head[0] & 0x7f) == 0;
+    const bool isParsed = isLegacy ? parsePacketV0(prolog, payload, data, position->offset)
+                                   : parsePacketVn(prolog, payload, &packet, length);
+    if (!isParsed) return UNUSABLE;
+    position->offset += length;
+    return PARSED;
 }
 
 }  // namespace Tarnwell::apism

@@ -10,7 +10,7 @@ namespace Tarnwell::apism {
 
 struct FirstMessage {
     static constexpr int MAX_LENGTH = 65536;
-    static constexpr int MIN_LENGTH = 24;  // what to ask a channel for at first: no peer sends less
+    static constexpr int MIN_LENGTH = 8;  // what to ask a channel for at first: it tells the length
 
     enum Failure { DAMAGED = -1, TOO_LONG = -2 };
 
@@ -19,7 +19,8 @@ struct FirstMessage {
     uint32_t length = 0;  // header included
     int headerLength = 0;
 
-    // 0 when the message is there whole; the number of bytes that it takes to go on; or a Failure.
+    // 0 when the message is there whole; the number of bytes that it takes to go on, which is never more than it has;
+    // or a Failure. The form and the length are known from MIN_LENGTH bytes on.
     [[nodiscard]] int read(const qenbb::Blob& data);
 };
 

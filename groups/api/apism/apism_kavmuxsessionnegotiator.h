@@ -34,8 +34,8 @@ public:
         VersionNumber applicationVersion;
         VersionNumber protocolVersion{1, 0};  // 0 stays with the legacy form
         std::string features;                 // told to the peer
-        std::vector<int> compressions;        // in the order of preference
-        int timeoutSecs = 60;                 // for every message, on channels that know time-outs; below 1: 60
+        std::vector<int> compressions;        // from 0 to 31, in the order of preference
+        int timeoutSecs = 60;                 // for all of it, on channels that know time-outs; below 1: 60
 
         // Of a client.
         int productType = 0;
@@ -61,14 +61,18 @@ public:
 private:
     enum State { INITIAL, ALIVE_WAIT, CONNECTGRANT_WAIT, CONNECTASK_WAIT, COMPLETE };
 
-    void read();
     void onRead(int status, int* numConsumed, int* numNeeded, const qenbb::Blob& data);
+
+    // These return the result, or that there is none yet.
+    int refuseFraming(const FirstMessage& message, int failure) const;
+    int refuseType(const FirstMessage& message) const;
     int handleMessage(const FirstMessage& message, const qenbb::Blob& data);
     int ask(const qenbb::Blob& hello);
-    int grant(const ConnectPacket& request);
-    int handleGrant(const ConnectPacket& packet);
+    int grant();
+    int useCompression();
+
     void recordPeer(const ConnectPacket& packet);
-    int useCompression(uint32_t schemes);
+    void chooseCompression();
     int write(const std::string& bytes);
     void finish(int result);
 

@@ -162,6 +162,9 @@ TEST(Handshake, endsOnceWhateverThePeerSends) {
         {withLength(hello, 0x80000000), Negotiator::e_PROTOCOL_ERROR},
         {withLength(hello, 65537), Negotiator::e_PROTOCOL_ERROR},
         {withLength(hello, 65536), PENDING},
+        {hello + withLength(grant, 65536) + std::string(65536 - grant.size(), '\0'), Negotiator::e_SUCCESS},
+        {hello + withLength(KavmuxSessionUtil::createAlive(false), 0), Negotiator::e_IO_ERROR},
+        {hello + withLength(grant, uint32_t(grant.size() - 4)), Negotiator::e_SUCCESS},  // with half a body
         {hello + hello, Negotiator::e_IO_ERROR},
         {hello + withLength(grant, 7), Negotiator::e_IO_ERROR},
         {hello + withLength(grant, 65537), Negotiator::e_PROTOCOL_ERROR},

@@ -41,12 +41,6 @@ V0MsgHeader legacyHeader(int messageType, int serviceCode, const std::string& te
     return header;
 }
 
-std::string toBytes(const MessageProlog& prolog) {
-    std::string bytes(prolog.prologNumBytes(), '\0');
-    (void)prolog.store(bytes.data(), prolog.prologNumBytes(), false);
-    return bytes;
-}
-
 }  // namespace
 
 std::string ConnectPacket::bytes() const {
@@ -55,7 +49,7 @@ std::string ConnectPacket::bytes() const {
     if (isLegacy) {
         V0MsgHeader header = legacyHeader(messageType, serviceCode, applicationVersion.toPeerText());
         if (isGrant) header.setId(GRANT_ID);
-        return apimsgu::ConnectHandshakeMessageUtil::create(header, message);
+        return apimsgu::ConnectHandshakeMessageUtil::create(header, *message);
     }
 
     MessageProlog prolog(protocolVersion.majorVersion(), protocolVersion.minorVersion(), messageType, serviceCode);
@@ -65,11 +59,11 @@ std::string ConnectPacket::bytes() const {
         (void)prolog.addOption(OptionType::PROTOCOL_OPTION_SUPPORTED_ENCODINGS, {words.data(), words.size()});
     }
     (void)prolog.addOption(OptionType::PROTOCOL_OPTION_SERVICE_KEY, padded(applicationVersion.toPeerText()));
-    std::string body(28 + message.features.size(), '\0');
-    body.resize(message.store(body.data(), static_cast<int>(body.size())));
+    std::string body(28 + message->features.size(), '\0');
+    body.resize(message->store(body.data(), static_cast<int>(body.size())));
     prolog.setPayloadNumBytes(static_cast<uint32_t>(body.size()));
     body.resize(body.size() + prolog.paddingNumBytes());
-    return toBytes(prolog) + body;
+    return std::string(prolog.bytes()) + body;
 }
 
 int ConnectPacket::load(const qenbb::Blob& data, const qavso::IPv4Address& peer) {
@@ -79,7 +73,7 @@ int ConnectPacket::load(const qenbb::Blob& data, const qavso::IPv4Address& peer)
     qenbb::BlobUtil::copy(&firstByte, data, 0, 1);
     isLegacy = firstByte == 0;
     if (isLegacy) {
-        const V0MsgHeader header = apimsgu::ConnectHandshakeMessageUtil::load(&message, data);
+        const V0MsgHeader header = apimsgu::ConnectHandshakeMessageUtil::load(&message.emplace(), data);
         messageType = static_cast<int>(header.type());
         if (!header.isShort()) applicationVersion = VersionNumber::fromPeerText(header.serviceKey());
         return 0;
@@ -102,7 +96,8 @@ int ConnectPacket::load(const qenbb::Blob& data, const qavso::IPv4Address& peer)
     }
     if (messageType != MessageType::CONNECTASK && messageType != MessageType::CONNECTGRANT) return 0;
     const int length = static_cast<int>(prolog.payloadNumBytes());
-    const int rc = length == 0 ? -1 : message.load(&bytes[prologLength], length);
+    const int rc = length == 0 ? -1 : message.emplace().load(&bytes[prologLength], length);
+    if (rc != 0) message.reset();
     if (rc == -1) {
         ZRK_LOG(WARN) << "received a message smaller than apimsg::ConnectMsg";
     } else if (rc != 0) {
@@ -134,7 +129,7 @@ VersionNumber KavmuxSessionUtil::offeredVersion(const qenbb::Blob& hello) {
 
 std::string KavmuxSessionUtil::createAlive(bool isLegacy) {
     if (isLegacy) return std::string(legacyHeader(MessageType::ALIVE, SERVICE_CODE).bytes());
-    return toBytes(MessageProlog(MessageType::ALIVE, SERVICE_CODE));
+    return std::string(MessageProlog(MessageType::ALIVE, SERVICE_CODE).bytes());
 }
 
 std::string KavmuxSessionUtil::createConnectGrant(bool isLegacy, const VersionNumber& protocolVersion,

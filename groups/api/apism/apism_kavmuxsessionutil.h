@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "apimsg_connecthandshakemessage.h"
@@ -18,13 +19,13 @@ struct ConnectPacket {
     bool isLegacy = true;
     VersionNumber protocolVersion;  // this one and the schemes aren't there in legacy form
     VersionNumber applicationVersion;
-    uint32_t compressionSchemes = 0;  // bit i stands for scheme i
-    apimsg::ConnectHandshakeMessage message;
+    uint32_t compressionSchemes = 0;                         // bit i stands for scheme i
+    std::optional<apimsg::ConnectHandshakeMessage> message;  // none: the body is damaged
 
     std::string bytes() const;
 
     // Reads the packet that the data begin with, which is there whole. 0, or -1 for a damaged header. A damaged body
-    // counts as empty, and is told of with the peer's address.
+    // is told of with the peer's address.
     [[nodiscard]] int load(const qenbb::Blob& data, const qavso::IPv4Address& peer);
 };
 

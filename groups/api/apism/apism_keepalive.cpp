@@ -1,13 +1,19 @@
 #include "apism_keepalive.h"
 
-#include <algorithm>
 #include <ostream>
+
+#include "qors_systemtime.h"
+#include "qutl_log.h"
 
 namespace Tarnwell::apism {
 namespace {
 
-int64_t after(int64_t nowMs, int intervalSecs) {
-    return intervalSecs > 0 ? nowMs + int64_t{1000} * intervalSecs : KeepAlive::NEVER;
+constexpr int64_t SECOND_MS = 1000;
+
+int64_t after(int64_t nowMs, int64_t intervalMs) { return intervalMs > 0 ? nowMs + intervalMs : KeepAlive::NEVER; }
+
+int stepMsOf(const AliveCheckConfig& config) {
+    return std::min(config.inactivityIntervalMs, config.aliveResponseTimeoutMs);
 }
 
 }  // namespace
@@ -15,62 +21,89 @@ int64_t after(int64_t nowMs, int intervalSecs) {
 std::ostream& operator<<(std::ostream& stream, const AliveCheckConfig& config) {
     return stream << "[ d_inactivityIntervalMS = " << config.inactivityIntervalMs
                   << " d_aliveResponseTimeoutMS = " << config.aliveResponseTimeoutMs
-                  << " d_inactivityRetries = " << config.inactivityRetries << " ]";
+                  << " d_inactivityRetries = " << config.inactivityRetries
+                  << " d_rttSamplingIntervalMS = " << config.rttSamplingIntervalMs << " ]";
 }
 
-void KeepAlive::start(int64_t nowMs) {
+void KeepAlive::start(const Config& config, int64_t nowMs) {
+    ZRK_LOG_CATEGORY("ApiSession::startKeepAlives");
+    d_config = config;
     d_lastReceivedMs = nowMs;
     d_hasReceived = d_hasSent = false;
     d_numRequests = 0;
-    if (const auto* const heartbeats = std::get_if<HeartbeatConfig>(&d_config)) {
-        d_nextSendMs = after(nowMs, heartbeats->sendIntervalSecs);
-        d_nextRecvMs = after(nowMs, heartbeats->recvIntervalSecs);
-        d_nextCheckMs = std::min(d_nextSendMs, d_nextRecvMs);
-    } else {
-        const auto& config = std::get<AliveCheckConfig>(d_config);
-        const bool isOn =
-            config.inactivityIntervalMs > 0 && config.aliveResponseTimeoutMs > 0 && config.inactivityRetries > 0;
-        d_nextCheckMs = isOn ? nowMs + config.inactivityIntervalMs : NEVER;
+    d_nextSendMs = d_nextJudgementMs = d_nextRoundTripMs = NEVER;
+    if (const auto* const heartbeats = std::get_if<HeartbeatConfig>(&config)) {
+        d_nextSendMs = after(nowMs, SECOND_MS * heartbeats->sendIntervalSecs);
+        d_nextJudgementMs = after(nowMs, SECOND_MS * heartbeats->recvIntervalSecs);
+        return;
     }
+    const auto& requests = std::get<AliveCheckConfig>(config);
+    if (stepMsOf(requests) <= 0 || requests.inactivityRetries == 0) return;
+    ZRK_LOG(DEBUG) << "AliveCheckConfig: " << requests << ". Scheduling clock every " << stepMsOf(requests)
+                   << " milliseconds ";
+    d_nextJudgementMs = nowMs + requests.inactivityIntervalMs;
+    d_nextRoundTripMs = after(nowMs, requests.rttSamplingIntervalMs);
+    if (d_nextRoundTripMs == NEVER) return;
+    ZRK_LOG(DEBUG) << "Scheduling rtt measurement clock every " << requests.rttSamplingIntervalMs << " milliseconds ";
 }
 
 int KeepAlive::check(int64_t nowMs) {
-    const auto* const heartbeats = std::get_if<HeartbeatConfig>(&d_config);
-    return heartbeats ? checkHeartbeats(*heartbeats, nowMs) : checkAnswers(std::get<AliveCheckConfig>(d_config), nowMs);
+    int actions = 0;
+    if (const auto* const heartbeats = std::get_if<HeartbeatConfig>(&d_config)) {
+        actions = checkHeartbeats(*heartbeats, nowMs);
+    } else {
+        const auto& requests = std::get<AliveCheckConfig>(d_config);
+        if (judgesPeerAt(nowMs)) actions = checkAnswers(requests, nowMs);
+        if (nowMs >= d_nextRoundTripMs) {
+            actions |= MEASURE_ROUND_TRIP;
+            d_nextRoundTripMs = after(nowMs, requests.rttSamplingIntervalMs);
+        }
+    }
+    if (actions & GIVE_UP) d_nextSendMs = d_nextJudgementMs = d_nextRoundTripMs = NEVER;
+    return actions;
 }
 
 int KeepAlive::checkHeartbeats(const HeartbeatConfig& config, int64_t nowMs) {
     int actions = 0;
     if (nowMs >= d_nextSendMs) {
         if (!d_hasSent.exchange(false)) actions |= SEND_HEARTBEAT;
-        d_nextSendMs = after(nowMs, config.sendIntervalSecs);
+        d_nextSendMs = after(nowMs, SECOND_MS * config.sendIntervalSecs);
     }
-    if (nowMs >= d_nextRecvMs) {
+    if (judgesPeerAt(nowMs)) {
         if (!d_hasReceived.exchange(false)) actions |= GIVE_UP;
-        d_nextRecvMs = after(nowMs, config.recvIntervalSecs);
+        d_nextJudgementMs = after(nowMs, SECOND_MS * config.recvIntervalSecs);
     }
-    d_nextCheckMs = actions & GIVE_UP ? NEVER : std::min(d_nextSendMs, d_nextRecvMs);
     return actions;
 }
 
 int KeepAlive::checkAnswers(const AliveCheckConfig& config, int64_t nowMs) {
+    ZRK_LOG_CATEGORY("Apisession.aliveCheck");
     if (d_hasReceived.exchange(false)) {
         d_numRequests = 0;
-        d_nextCheckMs = d_lastReceivedMs + config.inactivityIntervalMs;
+        d_nextJudgementMs = d_lastReceivedMs + config.inactivityIntervalMs;
+        if (judgesPeerAt(nowMs)) return 0;
+        ZRK_LOG(DEBUG) << "Read activity happened in the last interval [" << d_peer << " -> " << d_local
+                       << "]. Next Alive Check at " << d_nextJudgementMs - nowMs << " milliseconds from now...";
         return 0;
     }
-    int64_t step = std::min(config.inactivityIntervalMs, config.aliveResponseTimeoutMs);
-    if (d_numRequests > 0 && (d_answerTimeLeftMs -= step) > 0) {
-        d_nextCheckMs = nowMs + std::min(step, d_answerTimeLeftMs);
+    const int64_t stepMs = stepMsOf(config);
+    if (d_numRequests > 0 && (d_answerTimeLeftMs -= stepMs) > 0) {
+        ZRK_LOG(DEBUG) << "No read activity on [" << d_peer << " -> " << d_local
+                       << "], Response Time Left For Last Alive Request: " << d_answerTimeLeftMs
+                       << " mS, InactivityRetryCount: " << d_numRequests;
+        d_nextJudgementMs = nowMs + std::min(stepMs, d_answerTimeLeftMs);
         return 0;
     }
-    if (d_numRequests == config.inactivityRetries) {
-        d_nextCheckMs = NEVER;
+    if (d_numRequests++ == config.inactivityRetries) {
+        ZRK_LOG(WARN) << "Alive Request Retries exhausted (" << d_numRequests << ") on [" << d_peer << " -> " << d_local
+                      << ']';
         return GIVE_UP;
     }
-    ++d_numRequests;
+    ZRK_LOG(DEBUG) << "No read activity on [" << d_peer << " -> " << d_local
+                   << "], Time: " << qors::SystemTime::nowRealtimeClock() << ", InactivityRetryCount: " << d_numRequests
+                   << "! Sending an Alive Request...";
     d_answerTimeLeftMs = config.aliveResponseTimeoutMs;
-    d_nextCheckMs = nowMs + step;
+    d_nextJudgementMs = nowMs + stepMs;
     return SEND_ALIVE_REQUEST;
 }
 

@@ -2,11 +2,13 @@
 // clock: its session asks it at the times that it names. All times are milliseconds of the monotonic clock.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
-#include <climits>
 #include <cstdint>
 #include <iosfwd>
 #include <variant>
+
+#include "qavso_ipv4address.h"
 
 namespace Tarnwell::apism {
 
@@ -21,6 +23,7 @@ struct AliveCheckConfig {
     int inactivityIntervalMs = 0;
     int aliveResponseTimeoutMs = 0;
     unsigned inactivityRetries = 0;
+    int rttSamplingIntervalMs = 0;  // so often the time of a round trip is measured; 0 here turns off only that
 };
 
 std::ostream& operator<<(std::ostream& stream, const AliveCheckConfig& config);
@@ -29,34 +32,44 @@ class KeepAlive {
 public:
     using Config = std::variant<HeartbeatConfig, AliveCheckConfig>;
 
-    enum Action { SEND_HEARTBEAT = 1, SEND_ALIVE_REQUEST = 2, GIVE_UP = 4 };
+    enum Action { SEND_HEARTBEAT = 1, SEND_ALIVE_REQUEST = 2, MEASURE_ROUND_TRIP = 4, GIVE_UP = 8 };
 
     static constexpr int64_t NEVER = INT64_MAX;
 
-    explicit KeepAlive(const Config& config) : d_config(config) {}
+    // The addresses are for the log.
+    explicit KeepAlive(const qavso::IPv4Address& local = {}, const qavso::IPv4Address& peer = {})
+        : d_local(local), d_peer(peer) {}
 
-    // On any thread.
+    // ---- On any thread
+
     void onReceived(int64_t nowMs) {
         d_lastReceivedMs.store(nowMs, std::memory_order_relaxed);
         d_hasReceived.store(true, std::memory_order_release);
     }
-    void onSent() { d_hasSent.store(true, std::memory_order_relaxed); }
+    void onSent() {
+        // Senders on several threads would pass the flag from core to core if each of them wrote it.
+        if (!d_hasSent.load(std::memory_order_relaxed)) d_hasSent.store(true, std::memory_order_relaxed);
+    }
+    bool hasReceived() const { return d_hasReceived; }  // since the peer was last judged
 
-    // One at a time. Each settles the time of the next check, and check() returns what is to be done: a sum of actions.
-    void start(int64_t nowMs);
+    // ---- One at a time
+
+    // Each settles the time of the next check, and check() returns what is to be done: a sum of actions.
+    void start(const Config& config, int64_t nowMs);
     int check(int64_t nowMs);
-    int64_t nextCheckMs() const { return d_nextCheckMs; }
+    int64_t nextCheckMs() const { return std::min({d_nextSendMs, d_nextJudgementMs, d_nextRoundTripMs}); }
+    bool judgesPeerAt(int64_t nowMs) const { return nowMs >= d_nextJudgementMs; }
 
 private:
     int checkHeartbeats(const HeartbeatConfig& config, int64_t nowMs);
     int checkAnswers(const AliveCheckConfig& config, int64_t nowMs);
 
-    const Config d_config;
+    const qavso::IPv4Address d_local, d_peer;
     std::atomic<int64_t> d_lastReceivedMs{0};
-    std::atomic<bool> d_hasReceived{false}, d_hasSent{false};  // since the last check
+    std::atomic<bool> d_hasReceived{false}, d_hasSent{false};
 
-    int64_t d_nextCheckMs = NEVER;
-    int64_t d_nextSendMs = NEVER, d_nextRecvMs = NEVER;
+    Config d_config;
+    int64_t d_nextSendMs = NEVER, d_nextJudgementMs = NEVER, d_nextRoundTripMs = NEVER;
     unsigned d_numRequests = 0;  // without an answer
     int64_t d_answerTimeLeftMs = 0;
 };

@@ -10,13 +10,14 @@ namespace {
 
 using Actions = std::vector<std::pair<int, int>>;  // second, and what is done then
 
-constexpr int HEARTBEAT = KeepAlive::SEND_HEARTBEAT, ASK = KeepAlive::SEND_ALIVE_REQUEST, DEAD = KeepAlive::GIVE_UP;
+constexpr int HEARTBEAT = KeepAlive::SEND_HEARTBEAT, ASK = KeepAlive::SEND_ALIVE_REQUEST, DEAD = KeepAlive::GIVE_UP,
+              MEASURE = KeepAlive::MEASURE_ROUND_TRIP;
 
 // What happens on a connection until a second, when something comes and something else is sent at these seconds.
 Actions run(const KeepAlive::Config& config, int end, std::vector<int> received = {}, std::vector<int> sent = {}) {
     constexpr int64_t start = 1'000'000'000;
-    KeepAlive keepAlive(config);
-    keepAlive.start(start);
+    KeepAlive keepAlive;
+    keepAlive.start(config, start);
     Actions actions;
     for (int second = 0; second <= end; ++second) {
         const int64_t now = start + 1000 * second;
@@ -38,7 +39,8 @@ TEST(KeepAlive, asksASilentPeerBeforeItGivesUp) {
                  {{10'000, 25'000, 1}, {}, {{10, ASK}, {35, DEAD}}},
                  {{10'000, 5'000, 1}, {12}, {{10, ASK}, {22, ASK}, {27, DEAD}}},
                  {{10'000, 5'000, 1}, {3, 9}, {{19, ASK}, {24, DEAD}}},
-                 {{0, 5'000, 1}, {}, {}},
+                 {{10'000, 5'000, 1, 7'000}, {}, {{7, MEASURE}, {10, ASK}, {14, MEASURE}, {15, DEAD}}},
+                 {{0, 5'000, 1, 7'000}, {}, {}},
                  {{10'000, 0, 1}, {}, {}},
                  {{10'000, 5'000, 0}, {}, {}}};
     for (const auto& c : cases) EXPECT_EQ(run(c.config, 100, c.received), c.expected) << &c - cases;
