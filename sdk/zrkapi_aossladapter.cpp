@@ -32,9 +32,10 @@ const char* reasonOf(int result) {
         case SslStreamSocketFactory::PRIVATE_KEY_FAILED:
             return "failed to use privateKey[File]";
         case SslStreamSocketFactory::TRUST_FAILED:
-            return "failed to load CA cert file as a CA cert, or add TrustedCertificate[File]";
+            return "failed to load CA cert file as a CA cert, or add TrustedCertificate[File], or start "
+                   "TcpTimerEventManager";
         case SslStreamSocketFactory::BUNDLE_FAILED:
-            return "failed to use CertificateBundleFile";
+            return "failed to use CertificateBundleFile, or load CA cert file as a verify location";
         default:
             return "unknown";
     }
@@ -61,6 +62,12 @@ int AosslAdapter::start() {
     if (rc == 0) return 0;
     ZRK_LOG_TO(d_category, WARN) << "Failed to start SslStreamSocketFactory, reason: " << reasonOf(rc);
     return -1;
+}
+
+void AosslAdapter::stop() {
+    if (!d_socketFactory) return;
+    ZRK_LOG_TO(d_category, DEBUG) << "Stopping SslStreamSocketFactory";
+    d_socketFactory->stop();
 }
 
 }  // namespace Tarnwell

@@ -17,6 +17,7 @@ public:
     // Reads the credentials and the trusted certificates: 0, or -1 when they can't be used. Before the first
     // connection.
     [[nodiscard]] int start();
+    void stop();
 
     apicm::SslNegotiatorFactory* negotiatorFactory() { return d_negotiatorFactory.get(); }
 

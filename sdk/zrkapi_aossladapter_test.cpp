@@ -56,7 +56,8 @@ TEST_F(AosslAdapters, neverStartWithoutGoodCredentials) {
     for (const bool fromFiles : {true, false}) {
         TlsOptionsImpl changed = options(fromFiles);
         changed.clientCredentialsPassword = "wrong";
-        EXPECT_EQ(start(changed), Result(-1, prefix + "use CertificateBundleFile"));
+        EXPECT_EQ(start(changed),
+                  Result(-1, prefix + "use CertificateBundleFile, or load CA cert file as a verify location"));
 
         changed = options(fromFiles);
         changed.trustedCertificatesFilename.clear();

@@ -1,70 +1,109 @@
 #include "zrkapi_apicmadapter.h"
 
+#include "apicm_apiconnector.h"
 #include "zrkapi_clientsessionfactory.h"
 #include "zrkapi_loggingutil.h"
 
 namespace Tarnwell {
 
-using apicm::ApiConnector;
+using apicm::Connector;
 using qavmt::SessionPool;
 
 namespace {
 
 constexpr int MAX_OUTGOING_BYTES = 16 << 20;
-constexpr int IMPORT_FAILED = 6;  // beside the results of an attempt
+
+int wholeSeconds(int64_t milliseconds) { return static_cast<int>((milliseconds + 999) / 1000); }
+
+apicm::ConnectionParameters parametersOf(const PlatformProxyConfig& config, const std::string& features) {
+    const KeepAliveSettings& keepAlive = config.keepAlive;
+    apicm::ConnectionParameters parameters;
+    parameters.features = features;
+    parameters.keepAlive = {.sendAliveTimeout = keepAlive.sendIntervalSecs,
+                            .recvAliveTimeout = keepAlive.recvIntervalSecs,
+                            .inactivityInterval = keepAlive.inactivityIntervalMS,
+                            .aliveResponseTmout = keepAlive.aliveResponseTimeoutMS,
+                            .inactivityRetries = keepAlive.inactivityRetries};
+    if (config.tlsOptions) parameters.sslHandshakeTimeout = wholeSeconds(config.tlsOptions->tlsHandshakeTimeoutMs);
+    parameters.supportSsl = true;  // the server decides
+    return parameters;
+}
 
 }  // namespace
 
 ApicmAdapter::ApicmAdapter(const PlatformProxyConfig& config, const std::string& features,
-                           apism::ApiSessionFactory* sessions, SessionPool* sessionPool)
-    : d_features(features),
+                           apism::ApiSessionFactory* sessions, SessionPool* sessionPool,
+                           std::unique_ptr<apicm::ConnectorFactory> connectors)
+    : d_parameters(parametersOf(config, features)),
+      d_hasTlsOptions(config.tlsOptions),
       d_blobBufferFactory(config.blobBufferFactory),
       d_sessionPool(sessionPool),
       d_sessionFactory(sessions),
       d_channels{&d_eventManager, d_blobBufferFactory.get(), MAX_OUTGOING_BYTES},
       d_tls(config.tlsOptions, d_channels, config.sessionId),
-      d_settings{d_channels, d_tls.negotiatorFactory(), config.sessionKind, ClientSessionFactory::libraryVersion(),
-                 ClientSessionFactory::describeHost} {
+      d_connectors(connectors ? std::move(connectors) : makeConnectorFactory(config.sessionKind)) {
     LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.transporttcp.apicmadapter", config.sessionId);
+}
+
+std::unique_ptr<apicm::ConnectorFactory> ApicmAdapter::makeConnectorFactory(int productType) {
+    return std::make_unique<apicm::ApiConnectorFactory>(
+        apicm::ConnectorSettings{.channels = d_channels,
+                                 .sslNegotiatorFactory = d_tls.negotiatorFactory(),
+                                 .productType = productType,
+                                 .applicationVersion = ClientSessionFactory::libraryVersion(),
+                                 .featureOverrider = ClientSessionFactory::addHostFeatures});
 }
 
 int ApicmAdapter::start() {
     ZRK_LOG_TO(d_category, DEBUG) << "Starting ApicmAdapter";
     if (const int rc = d_tls.start()) {
         ZRK_LOG_TO(d_category, WARN) << "Failed to start AosslAdapter" << rc;
-        return rc;
+        return -1;
     }
-    const int rc = d_eventManager.enable();
-    if (rc != 0) ZRK_LOG_TO(d_category, WARN) << "Failed to start TcpTimerEventManager, error = " << rc;
-    return rc;
+    if (const int rc = d_eventManager.enable()) {
+        ZRK_LOG_TO(d_category, WARN) << "Failed to start TcpTimerEventManager, error = " << rc;
+        return -2;
+    }
+    return 0;
 }
 
 void ApicmAdapter::stop() {
     ZRK_LOG_TO(d_category, DEBUG) << "Stopping ApicmAdapter";
-    d_eventManager.disable();
+    d_tls.stop();
+    if (const int rc = d_eventManager.disable()) {
+        ZRK_LOG_TO(d_category, WARN) << "Failed to stop TcpTimerEventManager, error = " << rc;
+    }
+    // The attempts go with what they wait for.
+    d_eventManager.deregisterAll();
+    d_eventManager.clearExecuteQueue();
 }
 
-std::shared_ptr<ApiConnector> ApicmAdapter::connect(SessionPool::SessionStateCallback callback, const std::string& name,
-                                                    const qavso::IPv4Address& address,
-                                                    const qors::TimeInterval& timeout) {
+std::function<void()> ApicmAdapter::connect(SessionPool::SessionStateCallback callback, const std::string& name,
+                                            const qavso::IPv4Address& address, const qors::TimeInterval& timeout) {
     char host[qavso::IPv4Address::IP_TEXT_SIZE];
     address.formatIpAddress(host);
-    apicm::HostConfig config;
-    config.name = name;
-    config.host = host;
-    config.port = address.port();
-    config.connectionParameters.features = d_features;
-    config.connectionParameters.negotiationTimeout = int((timeout.totalMilliseconds() + 999) / 1000);
-    config.connectionParameters.supportSsl = true;
-    const auto connector = std::make_shared<ApiConnector>(
-        config, d_settings,
-        [this, callback = std::move(callback)](int result, std::unique_ptr<qavso::StreamSocket> socket,
-                                               const apism::SessionInfo& info) {
-            if (result == ApiConnector::SUCCESS) result = import(std::move(socket), info, callback);
-            if (result != ApiConnector::SUCCESS) callback(stateOf(result), 0, nullptr, nullptr);
-        });
-    connector->connect();
-    return connector;
+    ZRK_LOG_TO(d_category, DEBUG) << "Connection attempt to " << address;
+    apicm::HostConfig config{.name = name, .host = host, .port = address.port(), .connectionParameters = d_parameters};
+    apicm::ConnectionParameters& parameters = config.connectionParameters;
+    parameters.negotiationTimeout = wholeSeconds(timeout.totalMilliseconds());
+    if (!d_hasTlsOptions) parameters.sslHandshakeTimeout = parameters.negotiationTimeout;
+
+    const auto onResult = [this, address, callback = std::move(callback)](
+                              int result, std::unique_ptr<qavso::StreamSocket> socket, const apism::SessionInfo& info) {
+        if (result == Connector::SUCCESS) {
+            ZRK_LOG_TO(d_category, DEBUG) << "Connection to " << address << " succeeded.";
+            result = import(std::move(socket), info, callback);
+        }
+        if (result != Connector::SUCCESS) callback(stateOf(result), 0, nullptr, nullptr);
+    };
+    const std::shared_ptr<Connector> connector = d_connectors->create(onResult, config, {});
+    if (connector->connect() != 0) {
+        ZRK_LOG_TO(d_category, INFO) << "Failed to start connection attempt";
+        onResult(Connector::INTERNAL_ERROR, nullptr, {});
+    }
+    return [attempt = std::weak_ptr(connector)] {
+        if (const auto living = attempt.lock()) living->cancel();
+    };
 }
 
 int ApicmAdapter::import(std::unique_ptr<qavso::StreamSocket> socket, const apism::SessionInfo& info,
@@ -79,30 +118,32 @@ int ApicmAdapter::import(std::unique_ptr<qavso::StreamSocket> socket, const apis
     if (d_sessionPool->import(&handle, onState, &socket, &d_sessionFactory) == 0) return 0;
     ZRK_LOG_TO(d_category, INFO) << "Failed to import connection into session pool";
     d_sessionFactory.remove(info);
-    return IMPORT_FAILED;
+    return Connector::INTERNAL_ERROR;
 }
 
 int ApicmAdapter::stateOf(int result) const {
     switch (result) {
-        case ApiConnector::CANCELLED:
+        case Connector::CANCELLED:
             ZRK_LOG_TO(d_category, DEBUG) << "Connection cancelled";
             return SessionPool::CONNECT_ABORTED;
-        case ApiConnector::TCP_FAILED:
+        case Connector::TCP_FAILED:
             ZRK_LOG_TO(d_category, INFO) << "Failed to establish TCP connection.";
             return SessionPool::CONNECT_FAILED;
-        case ApiConnector::NEGOTIATION_FAILED:
+        case Connector::NEGOTIATION_FAILED:
             ZRK_LOG_TO(d_category, WARN) << "Failed KAVMUX session negotiation.";
-            return SessionPool::SESSION_ALLOCATION_FAILED;
-        case ApiConnector::SSL_FAILED:
+            break;
+        case Connector::SSL_FAILED:
             ZRK_LOG_TO(d_category, WARN) << "Failed SSL negotiation with remote endpoint.";
-            return SessionPool::SESSION_ALLOCATION_FAILED;
-        case ApiConnector::TIMED_OUT:
+            break;
+        case Connector::TIMED_OUT:
             ZRK_LOG_TO(d_category, WARN) << "Connection attempt timed out.";
-            return SessionPool::SESSION_ALLOCATION_FAILED;
-        default:
+            break;
+        case Connector::CHANNEL_FAILED:
+        case Connector::INTERNAL_ERROR:
             ZRK_LOG_TO(d_category, WARN) << "Internal error (" << result << ')';
-            return SessionPool::SESSION_ALLOCATION_FAILED;
+            break;
     }
+    return SessionPool::SESSION_ALLOCATION_FAILED;
 }
 
 }  // namespace Tarnwell

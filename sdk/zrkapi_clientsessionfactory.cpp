@@ -5,13 +5,10 @@
 #include <algorithm>
 
 #include "qavso_hostresolver.h"
-#include "qors_systemtime.h"
 #include "qutl_log.h"
 
 namespace Tarnwell {
 namespace {
-
-int64_t nowMs() { return qors::SystemTime::nowMonotonicClock().totalMilliseconds(); }
 
 apism::KavmuxSessionNegotiator::Settings makeSettings(int productType, const std::string& features) {
     apism::KavmuxSessionNegotiator::Settings settings;
@@ -24,11 +21,12 @@ apism::KavmuxSessionNegotiator::Settings makeSettings(int productType, const std
 }  // namespace
 
 ClientSessionFactory::ClientSessionFactory(apism::ApiSessionFactory* sessions, int productType,
-                                           const std::string& features)
-    : NegotiatingSessionFactory(sessions, Negotiator::CLIENT_SIDE, makeSettings(productType, features)) {}
+                                           const std::string& features, Clock clock)
+    : NegotiatingSessionFactory(sessions, Negotiator::CLIENT_SIDE, makeSettings(productType, features)),
+      d_clock(std::move(clock)) {}
 
 void ClientSessionFactory::setConnectTimeout(const qors::TimeInterval& timeout) {
-    d_deadlineMs = nowMs() + timeout.totalMilliseconds();
+    d_deadlineMs = (d_clock() + timeout).totalMilliseconds();
 }
 
 apism::VersionNumber ClientSessionFactory::libraryVersion() {
@@ -38,22 +36,22 @@ apism::VersionNumber ClientSessionFactory::libraryVersion() {
     return {part(0), part(1), part(2), part(3)};
 }
 
-std::string ClientSessionFactory::describeHost(const qavso::IPv4Address& localAddress) {
+void ClientSessionFactory::addHostFeatures(std::string* features, const qavmt::AsyncChannel& channel) {
     ZRK_LOG_CATEGORY("ClientSessionFactory");
     char address[qavso::IPv4Address::ADDRESS_AND_PORT_TEXT_SIZE];
-    localAddress.formatAddressAndPort(address);
+    channel.localAddress().formatAddressAndPort(address);
     std::string hostname;
     if (qavso::HostResolver::getLocalHostname(&hostname) != 0) {
         ZRK_LOG(INFO) << "Unable to determine local hostname";
         hostname = std::string(address).substr(0, std::string(address).find(':'));
     }
-    return std::string("HOSTIPPORT: ") + address + "\r\nHOSTNAME: " + hostname + "\r\n";
+    *features += std::string("HOSTIPPORT: ") + address + "\r\nHOSTNAME: " + hostname + "\r\n";
 }
 
 bool ClientSessionFactory::prepare(Negotiator::Settings* settings, const qavmt::AsyncChannel& channel) {
-    const int64_t timeLeftMs = d_deadlineMs - nowMs();
+    const int64_t timeLeftMs = d_deadlineMs - d_clock().totalMilliseconds();
     if (timeLeftMs <= 0) return false;
-    settings->features += describeHost(channel.localAddress());
+    addHostFeatures(&settings->features, channel);
     settings->timeoutSecs = static_cast<int>(std::clamp<int64_t>(timeLeftMs / 1000, 1, INT_MAX));
     return true;
 }

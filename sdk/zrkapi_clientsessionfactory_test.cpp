@@ -8,31 +8,38 @@
 namespace Tarnwell {
 namespace {
 
-// Remembers how long the last read may take.
+// Remembers until when the last read may take.
 class TimedChannel : public apism::TestChannel {
 public:
     int timedRead(int numBytes, const qors::TimeInterval& deadline, ReadCallback callback) override {
-        timeoutMs = (deadline - qors::SystemTime::nowRealtimeClock()).totalMilliseconds();
+        this->deadline = deadline;
         return TestChannel::timedRead(numBytes, deadline, std::move(callback));
     }
-    int64_t timeoutMs = 0;
+    qors::TimeInterval deadline;
 };
 
 TEST(ClientSessionFactory, givesTheHandshakeWhatIsLeftOfTheTime) {
     ApiInterfaceImplFactory sessions(nullptr, {}, 0);
-    ClientSessionFactory factory(&sessions, 7, "FUNCTION: CONSUME\r\n");
+    qors::TimeInterval now(1000, 0);
+    ClientSessionFactory factory(&sessions, 7, "FUNCTION: CONSUME\r\n", [&] { return now; });
     const struct {
-        int connectTimeoutMs;
+        int elapsedMs;
         int handshakeTimeoutMs;  // 0: there is no handshake
-    } cases[] = {{0, 0}, {900, 1000}, {30'500, 30'000}};
+    } cases[] = {{5000, 0}, {4600, 1000}, {2500, 2000}};
     for (const auto& c : cases) {
         TimedChannel channel;
         int result = 1;
-        factory.setConnectTimeout(std::chrono::milliseconds(c.connectTimeoutMs));
+        factory.setConnectTimeout(std::chrono::seconds(5));
+        now += std::chrono::milliseconds(c.elapsedMs);
+        const qors::TimeInterval before = qors::SystemTime::nowRealtimeClock();
         factory.allocate(&channel, [&](int completed, qavmt::Session*) { result = completed; });
         EXPECT_EQ(result, c.handshakeTimeoutMs == 0 ? -1 : 1);
         EXPECT_EQ(channel.isReading(), c.handshakeTimeoutMs != 0);
-        EXPECT_NEAR(channel.timeoutMs, c.handshakeTimeoutMs, 900);
+        if (channel.isReading()) {
+            const qors::TimeInterval start = channel.deadline - std::chrono::milliseconds(c.handshakeTimeoutMs);
+            EXPECT_LE(before, start);
+            EXPECT_LE(start, qors::SystemTime::nowRealtimeClock());
+        }
         channel.close();
         EXPECT_EQ(result, -1);
     }

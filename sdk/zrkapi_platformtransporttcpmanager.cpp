@@ -49,8 +49,7 @@ std::shared_ptr<PlatformTransport> PlatformTransportTcpManager::createTransport(
                                                                                 int platformId) {
     const auto connectByAdapter = [this](PlatformTransportTcp::SessionStateCallback callback, const std::string& name,
                                          const qavso::IPv4Address& peer, const qors::TimeInterval& timeout) {
-        const auto connector = d_adapter.connect(std::move(callback), name, peer, timeout);
-        return [connector] { connector->cancel(); };
+        return d_adapter.connect(std::move(callback), name, peer, timeout);
     };
     return std::make_shared<PlatformTransportTcp>(
         address, d_usesAdapter ? PlatformTransportTcp::ConnectFunction(connectByAdapter) : connectByPool(),

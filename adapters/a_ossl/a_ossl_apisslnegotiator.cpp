@@ -1,5 +1,6 @@
 #include "a_ossl_apisslnegotiator.h"
 
+#include "a_ossl_sslchannel.h"
 #include "apimsg_vocabulary.h"
 #include "qenbb_blobutil.h"
 #include "qors_bigendian.h"
@@ -8,7 +9,8 @@
 namespace Tarnwell::a_ossl {
 namespace {
 
-ZRK_LOG_CATEGORY("ApiSslNegotiator");
+ZRK_LOG_CATEGORY("ApiSslNegotiator::readCallback");
+constinit qutl::CategoryHolder s_startCategory;
 
 using apimsg::MessageType;
 using apism::FirstMessage;
@@ -35,9 +37,31 @@ struct Authorization {
 
 }  // namespace
 
+constinit const ApiSslNegotiator::Dialect ApiSslNegotiator::DIALECT{
+    {s_startCategory, "ApiSslNegotiator::startSslNegotiation"}, zrkLogScope, FAILED, INTERNAL_ERROR};
+
+ApiSslNegotiator::ApiSslNegotiator(Callback callback, std::unique_ptr<apism::AsyncChannel> channel,
+                                   apism::SessionInfo* info, const Settings& settings)
+    : ReadingNegotiator(std::move(callback), std::move(channel), DIALECT), d_settings(settings), d_info(info) {
+    ZRK_LOG_CATEGORY("ApiSslNegotiator::ApiSslNegotiator");
+    ZRK_LOG(DEBUG) << "Created instance @" << static_cast<void*>(this) << " for connection to " << d_peer;
+}
+
+ApiSslNegotiator::~ApiSslNegotiator() {
+    ZRK_LOG_CATEGORY("ApiSslNegotiator::~ApiSslNegotiator");
+    ZRK_LOG(DEBUG) << "Destroying instance @" << static_cast<void*>(this);
+    if (const auto handshake = d_handshake.lock()) handshake->cancel();
+}
+
 void ApiSslNegotiator::cancel() {
-    if (d_handshake) d_handshake->cancel();
-    ReadingNegotiator::cancel();
+    const auto end = [self = std::static_pointer_cast<ApiSslNegotiator>(shared_from_this())] {
+        if (self->isFinished()) return;
+        ZRK_LOG(DEBUG) << "read callback executed after cancellation";
+        if (const auto handshake = self->d_handshake.lock()) handshake->cancel();
+        self->finish(CANCELLED);
+    };
+    qavmt::TcpTimerEventManager* const eventManager = d_settings.channel.eventManager;
+    eventManager->isDispatcherThread() ? end() : eventManager->execute(end);
 }
 
 void ApiSslNegotiator::onDecision(const FirstMessage& message, const qenbb::Blob&) {
@@ -50,19 +74,30 @@ void ApiSslNegotiator::onDecision(const FirstMessage& message, const qenbb::Blob
 }
 
 void ApiSslNegotiator::startTls() {
+    ZRK_LOG_CATEGORY("ApiSslNegotiator::startSsl");
+    if (!d_settings.socketFactory) {
+        ZRK_LOG(ERROR) << "Unable to allocate SSL stream socket for " << d_peer
+                       << ", no SslStreamSocketFactory provided.";
+        return finish(FAILED);
+    }
     std::unique_ptr<qavso::StreamSocket> socket = d_channel->release();
     if (!socket) return finish(FAILED);
     d_channel.reset();
-    d_handshake = d_settings.socketFactory->allocate(
+    const auto handshake = d_settings.socketFactory->allocate(
         std::move(socket), StreamSocket::Role::CLIENT,
         [weak = weak_from_this()](std::unique_ptr<StreamSocket> encrypted, int status) {
             const auto self = std::static_pointer_cast<ApiSslNegotiator>(weak.lock());
             if (self) self->onHandshake(std::move(encrypted), status);
         },
         d_settings.handshakeTimeout);
+    d_handshake = handshake;
+    if (handshake) return;
+    ZRK_LOG(ERROR) << "Unable to allocate SSL stream socket for " << d_peer << ", rc = -1";
+    finish(FAILED);
 }
 
 void ApiSslNegotiator::onHandshake(std::unique_ptr<StreamSocket> socket, int status) {
+    ZRK_LOG_CATEGORY("ApiSslNegotiator::allocateCallback");
     if (status != 0) {
         ZRK_LOG(ERROR) << "SSL Handshake failed with " << d_peer << ", result = " << status;
         return finish(SSL_HANDSHAKE_FAILED);
@@ -70,12 +105,13 @@ void ApiSslNegotiator::onHandshake(std::unique_ptr<StreamSocket> socket, int sta
     d_info->negotiatedCipher = socket->cipherDescription();
     d_info->tlsState = apism::SessionInfo::e_TLS;
     ZRK_LOG(INFO) << "Passed SSL handshake for " << d_peer << ", cipher: " << d_info->negotiatedCipher;
-    d_channel = std::make_unique<apiso::Channel>(std::move(socket), d_settings.channel);
+    d_channel = std::make_unique<SslChannel>(std::move(socket), d_settings.channel);
     d_handler = &ApiSslNegotiator::onAuthorization;
     if (readMessages() != 0) finish(FAILED);
 }
 
 void ApiSslNegotiator::onAuthorization(const FirstMessage& message, const qenbb::Blob& data) {
+    ZRK_LOG_CATEGORY("ApiSslNegotiator::processAuthorizationResponse");
     if (message.type != MessageType::SSL_AUTH_RESPONSE) return;
     if (static_cast<int>(message.length) < message.headerLength + Authorization::LENGTH) {
         ZRK_LOG(WARN) << "SSL_AUTH response length invalid: " << message.length;
@@ -95,6 +131,7 @@ void ApiSslNegotiator::onAuthorization(const FirstMessage& message, const qenbb:
             return finish(TIMEOUT);
         case Authorization::REFUSED:
             ZRK_LOG(ERROR) << "SSL Authorization failed!";
+            if (d_settings.onAuthorizationFailure) d_settings.onAuthorizationFailure();
             return finish(AUTH_FAILURE);
         case Authorization::ERROR:
             ZRK_LOG(ERROR) << "Internal Error during SSL Authorization!";

@@ -15,21 +15,21 @@ namespace Tarnwell::a_ossl {
 class ApiSslNegotiator : public apicm::ReadingNegotiator {
 public:
     struct Settings {
-        SslStreamSocketFactory* socketFactory;  // outlives the negotiator
-        apiso::Channel::Settings channel;       // for the messages that come encrypted
+        SslStreamSocketFactory* socketFactory;  // outlives the negotiator; without one, START_TLS is a failure
+        apiso::Channel::Settings channel;       // for the messages that come encrypted; its thread is the negotiator's
         qors::TimeInterval handshakeTimeout;
+        qor::function<void()> onAuthorizationFailure{};  // before AUTH_FAILURE is reported
     };
 
     ApiSslNegotiator(Callback callback, std::unique_ptr<apism::AsyncChannel> channel, apism::SessionInfo* info,
-                     const Settings& settings)
-        : ReadingNegotiator(std::move(callback), std::move(channel), FAILED, INTERNAL_ERROR),
-          d_settings(settings),
-          d_info(info) {}
-    ~ApiSslNegotiator() override { ApiSslNegotiator::cancel(); }
+                     const Settings& settings);
+    ~ApiSslNegotiator() override;
 
-    void cancel() override;
+    void cancel() override;  // from any thread; reports CANCELLED, unless there was a result before
 
 private:
+    static const Dialect DIALECT;
+
     void onMessage(const apism::FirstMessage& message, const qenbb::Blob& data) override {
         (this->*d_handler)(message, data);
     }
@@ -41,7 +41,7 @@ private:
 
     const Settings d_settings;
     apism::SessionInfo* const d_info;
-    std::shared_ptr<SslStreamFactoryRequest> d_handshake;
+    std::weak_ptr<SslStreamFactoryRequest> d_handshake;  // the event manager keeps it
     void (ApiSslNegotiator::*d_handler)(const apism::FirstMessage&, const qenbb::Blob&) = &ApiSslNegotiator::onDecision;
 };
 

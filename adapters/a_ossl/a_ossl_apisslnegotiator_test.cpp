@@ -1,5 +1,7 @@
 #include "a_ossl_apisslnegotiator.h"
 
+#include <netinet/tcp.h>
+
 #include <future>
 #include <thread>
 
@@ -42,6 +44,11 @@ std::string authorization(Form form, int status) {
     return message(form, MessageType::SSL_AUTH_RESPONSE, body);
 }
 
+void writeByteByByte(qavso::StreamSocket* socket, const std::string& bytes) {
+    socket->setOption(IPPROTO_TCP, TCP_NODELAY, 1);
+    for (const char byte : bytes) writeAll(socket, {&byte, 1});
+}
+
 class ApiSslNegotiators : public testing::Test {
 protected:
     struct Outcome {
@@ -62,12 +69,13 @@ protected:
         const auto outcome = std::make_shared<std::promise<Outcome>>();
         d_eventManager.execute([this, outcome] {
             const apiso::Channel::Settings settings{&d_eventManager, &d_buffers};
-            d_negotiator = ApiSslNegotiatorFactory({&d_clients, settings, LONG_ENOUGH})
-                               .create(
-                                   [outcome](int result, std::unique_ptr<qavso::StreamSocket> socket) {
-                                       outcome->set_value({result, std::move(socket)});
-                                   },
-                                   std::make_unique<apiso::Channel>(std::move(d_connection.client), settings), &d_info);
+            d_negotiator =
+                ApiSslNegotiatorFactory({d_socketFactory, settings, LONG_ENOUGH, [this] { ++d_numRefusals; }})
+                    .create(
+                        [outcome](int result, std::unique_ptr<qavso::StreamSocket> socket) {
+                            outcome->set_value({result, std::move(socket)});
+                        },
+                        std::make_unique<apiso::Channel>(std::move(d_connection.client), settings), &d_info);
             EXPECT_EQ(d_negotiator->startSslNegotiation(), 0);
             EXPECT_EQ(d_negotiator->startSslNegotiation(), -1);
         });
@@ -76,7 +84,7 @@ protected:
 
     // The server's end, encrypted.
     std::unique_ptr<StreamSocket> startTls(Form form) {
-        writeAll(d_connection.server.get(), message(form, MessageType::START_TLS));
+        writeByteByByte(d_connection.server.get(), message(form, MessageType::START_TLS));
         std::promise<std::unique_ptr<StreamSocket>> encrypted;
         d_servers.allocate(
             std::move(d_connection.server), StreamSocket::Role::SERVER,
@@ -95,6 +103,8 @@ protected:
     SslStreamSocketFactory d_clients{testConfig("client"), &d_eventManager},
         d_servers{testConfig("server"), &d_eventManager};
     qenbb::PooledBlobBufferFactory d_buffers{1000};
+    SslStreamSocketFactory* d_socketFactory = &d_clients;
+    int d_numRefusals = 0;
     TestConnection d_connection;
     apism::SessionInfo d_info;
     std::shared_ptr<SslNegotiator> d_negotiator;
@@ -104,9 +114,7 @@ protected:
 TEST_F(ApiSslNegotiators, stayInClearAfterAlive) {
     for (const Form form : {SHORT_LEGACY, LONG_LEGACY, PROLOG}) {
         auto outcome = negotiate();
-        for (const char byte : message(form, MessageType::ALIVE) + "hello") {
-            writeAll(d_connection.server.get(), {&byte, 1});
-        }
+        writeByteByByte(d_connection.server.get(), message(form, MessageType::ALIVE) + "hello");
         const auto [result, socket] = outcome.get();
         ASSERT_EQ(result, SslNegotiator::SUCCESS);
         EXPECT_EQ(receive(socket.get(), 5), "hello");
@@ -132,7 +140,7 @@ TEST_F(ApiSslNegotiators, encryptWhenTheServerAsksForIt) {
 TEST_F(ApiSslNegotiators, goOnInClearAfterStopTls) {
     auto outcome = negotiate();
     auto server = startTls(PROLOG);
-    writeAll(server.get(), authorization(PROLOG, 0));
+    writeByteByByte(server.get(), message(PROLOG, MessageType::ALIVE) + authorization(PROLOG, 0));  // out of turn
     writeAll(server.get(), message(PROLOG, STOP_TLS));
     const auto plainServer = server->releaseTransport();
     writeAll(plainServer.get(), "hello");
@@ -158,6 +166,7 @@ TEST_F(ApiSslNegotiators, endWhenTheAuthorizationFails) {
         EXPECT_EQ(socket, nullptr);
         EXPECT_EQ(readAll(server.get(), 1), "");  // closed
     }
+    EXPECT_EQ(d_numRefusals, 1);
 }
 
 TEST_F(ApiSslNegotiators, endWhenTheServerMisbehaves) {
@@ -176,25 +185,41 @@ TEST_F(ApiSslNegotiators, endWhenTheServerMisbehaves) {
     EXPECT_EQ(outcome.get().result, SslNegotiator::FAILED);
 }
 
+TEST_F(ApiSslNegotiators, failWithoutSocketsToEncrypt) {
+    SslStreamSocketFactory notStarted({}, &d_eventManager);
+    for (auto* const factory : std::array<SslStreamSocketFactory*, 2>{nullptr, &notStarted}) {
+        d_socketFactory = factory;
+        auto outcome = negotiate();
+        writeAll(d_connection.server.get(), message(PROLOG, MessageType::START_TLS));
+        EXPECT_EQ(outcome.get().result, SslNegotiator::FAILED);
+        EXPECT_EQ(readAll(d_connection.server.get(), 1), "");  // closed
+    }
+}
+
 TEST_F(ApiSslNegotiators, closeTheConnectionWhenCancelled) {
     const auto cancel = [this] { d_eventManager.execute([this] { d_negotiator->cancel(); }); };
     auto outcome = negotiate();
     cancel();
     EXPECT_EQ(readAll(d_connection.server.get(), 1), "");
-    EXPECT_THROW(outcome.get(), std::future_error);  // nothing was reported
+    EXPECT_EQ(outcome.get().result, SslNegotiator::CANCELLED);
 
     outcome = negotiate();  // in the TLS handshake
     writeAll(d_connection.server.get(), message(PROLOG, MessageType::START_TLS));
     EXPECT_EQ(readAll(d_connection.server.get(), 5).size(), 5u);
     cancel();
     readAll(d_connection.server.get(), 10'000);
-    EXPECT_THROW(outcome.get(), std::future_error);
+    EXPECT_EQ(outcome.get().result, SslNegotiator::CANCELLED);
 
-    outcome = negotiate();  // while it waits for the authorization
-    const auto server = startTls(PROLOG);
-    cancel();
-    EXPECT_EQ(readAll(server.get(), 1), "");
-    EXPECT_THROW(outcome.get(), std::future_error);
+    for (const std::string& sent :
+         {std::string(), authorization(PROLOG, 0)}) {  // before the authorization, and behind it
+        outcome = negotiate();
+        const auto server = startTls(PROLOG);
+        writeAll(server.get(), sent);
+        d_negotiator->cancel();  // from another thread, and twice
+        d_negotiator->cancel();
+        EXPECT_EQ(readAll(server.get(), 1), "");
+        EXPECT_EQ(outcome.get().result, SslNegotiator::CANCELLED);
+    }
 }
 
 }  // namespace

@@ -22,9 +22,15 @@ using OwnedBio = std::unique_ptr<BIO, Deleter<BIO_free>>;
 using OwnedCertificate = std::unique_ptr<X509, Deleter<X509_free>>;
 using OwnedKey = std::unique_ptr<EVP_PKEY, Deleter<EVP_PKEY_free>>;
 
-std::string contentsOf(BIO* memory);
+// Both are empty when OpenSSL fails.
+std::string pemOf(X509* certificate);
+std::string describe(X509* certificate);  // version, serial number, issuer, validity and subject, in several lines
 
-// All errors that OpenSSL has noted on this thread, as " SSL error queue: [...] [...]"; none are left.
-std::string takeErrors();
+std::string errnoText(int systemError);  // empty for 0
+
+// These take all errors that OpenSSL has noted on this thread. The queue is the application's, too: whoever may have
+// caused one leaves none.
+std::string takeErrors();  // "SSL error queue: [...] [...] ", or nothing
+void logErrors();
 
 }  // namespace Tarnwell::a_ossl

@@ -1,9 +1,5 @@
 #include "a_ossl_sslstreamsocketfactory.h"
 
-#include <cerrno>
-#include <cstring>
-#include <fstream>
-#include <sstream>
 #include <utility>
 
 #include "qors_systemtime.h"
@@ -17,20 +13,8 @@ using qavso::SocketStatus;
 
 ZRK_LOG_CATEGORY("SslStreamSocketFactory::start");
 
-// Hands the data on, or those of the file; returns what becomes of them, or -1.
-template <class Use>
-int use(const std::string& data, const std::string& path, Use use) {
-    if (!data.empty()) return use(data);
-    errno = 0;
-    std::ostringstream contents;
-    if (!(contents << std::ifstream(path, std::ios::binary).rdbuf())) {
-        ZRK_LOG(ERROR) << "Failed to open file '" << path << "', errno = " << errno << ": " << std::strerror(errno);
-        return -1;
-    }
-    const int rc = use(contents.str());
-    if (rc != 0) ZRK_LOG(ERROR) << "Failed to use file '" << path << "', rc = " << rc;
-    return rc;
-}
+constinit qutl::CategoryHolder s_socketCategory;
+constexpr qutl::CategoryScope SOCKET_CATEGORY{s_socketCategory, "a_ossl"};
 
 }  // namespace
 
@@ -59,77 +43,111 @@ void SslStreamFactoryRequest::proceed() {
     if (rc != 0) finish(SocketStatus::LOCAL_FAILURE);
 }
 
+// Returns the callback, the first time.
+SslStreamFactoryRequest::Callback SslStreamFactoryRequest::end() {
+    if (d_callback) {
+        d_eventManager->deregisterTimer(d_timer);
+        d_eventManager->deregisterSocket(d_socket->handle());
+    }
+    return std::exchange(d_callback, nullptr);
+}
+
 void SslStreamFactoryRequest::finish(int status) {
-    const Callback callback = std::exchange(d_callback, nullptr);
-    if (!callback) return;
-    d_eventManager->deregisterTimer(d_timer);
-    d_eventManager->deregisterSocket(d_socket->handle());
+    const Callback callback = end();
     if (status != 0) d_socket.reset();
-    callback(std::move(d_socket), status);
+    if (callback) callback(std::move(d_socket), status);
 }
 
 void SslStreamFactoryRequest::cancel() {
-    if (!std::exchange(d_callback, nullptr)) return;
-    d_eventManager->deregisterTimer(d_timer);
-    d_eventManager->deregisterSocket(d_socket->handle());
+    const Callback dropped = end();
     d_socket.reset();
 }
 
 // ---- The factory
 
+SslStreamSocketFactory::SslStreamSocketFactory(SslStreamSocketFactoryConfig config,
+                                               qavmt::TcpTimerEventManager* eventManager)
+    : d_config(std::move(config)),
+      d_ownEventManager(eventManager ? nullptr : std::make_unique<qavmt::TcpTimerEventManager>()),
+      d_eventManager(eventManager ? eventManager : d_ownEventManager.get()) {}
+
 int SslStreamSocketFactory::start(bool loadCredentials) {
-    auto factory = std::make_unique<StreamSocketFactory>(d_config.protocol);
-    if (!factory->isValid()) return CERTIFICATE_FAILED;
+    a_ossl::StreamSocketFactory factory(d_config.protocol, Context::DEFAULT_CIPHERS,
+                                        {.reporting = {.category = &SOCKET_CATEGORY}});
+    if (!factory.isValid()) return CERTIFICATE_FAILED;
     if (d_config.verifyPeer && d_config.verifyCertificateChain) {
-        factory->verifyPeerCertificate(d_config.allowSelfSigned);
+        if (!factory.setVerifyCallback(nullptr, d_config.allowSelfSigned)) return TRUST_FAILED;
     } else if (d_config.verifyPeer) {
-        factory->requirePeerCertificate();
+        factory.requirePeerCertificate();
     }
-    int rc = loadCredentials ? useCredentials(factory.get()) : 0;
-    if (rc == 0) rc = addAuthorities(factory.get());
-    if (rc == 0) d_factory = std::move(factory);
-    return rc;
+    if (const int rc = loadCredentials ? useCredentials(&factory) : 0) return rc;
+    if (const int rc = addAuthorities(&factory)) return rc;
+    if (d_eventManager->enable() != 0) return TRUST_FAILED;
+    d_factory = factory;
+    return 0;
 }
 
-int SslStreamSocketFactory::useCredentials(StreamSocketFactory* factory) const {
+int SslStreamSocketFactory::stop() { return d_ownEventManager ? d_ownEventManager->disable() : 0; }
+
+int SslStreamSocketFactory::useCredentials(Context* context) const {
     const auto& config = d_config;
     if (!config.certificateBundle.empty() || !config.certificateBundleFile.empty()) {
-        const int rc = use(config.certificateBundle, config.certificateBundleFile, [&](const std::string& data) {
-            return factory->useCertificateBundle(data, config.certificateBundlePassword);
-        });
+        const int rc =
+            config.certificateBundle.empty()
+                ? context->useCertificateBundleFile(config.certificateBundleFile, config.certificateBundlePassword)
+                : context->useCertificateBundle(config.certificateBundle, config.certificateBundlePassword);
         return rc == 0 ? 0 : BUNDLE_FAILED;
     }
-    int rc = use(config.certificate, config.certificateFile, [&](const std::string& data) {
-        return factory->useCertificate(data, StreamSocketFactory::PEM, config.certificatePassword);
-    });
+    int rc = config.certificate.empty()
+                 ? context->useCertificateFile(config.certificateFile, config.certificateFileType, {})
+                 : context->useCertificate(config.certificate, Context::PEM, config.certificatePassword);
     if (rc != 0) return CERTIFICATE_FAILED;
-    rc = use(config.privateKey, config.privateKeyFile,
-             [&](const std::string& data) { return factory->usePrivateKey(data, config.privateKeyPassword); });
+    rc = config.privateKey.empty()
+             ? context->usePrivateKeyFile(config.privateKeyFile, config.privateKeyFileType, config.privateKeyPassword)
+             : context->usePrivateKey(config.privateKey, config.privateKeyPassword);
     return rc == 0 ? 0 : PRIVATE_KEY_FAILED;
 }
 
-int SslStreamSocketFactory::addAuthorities(StreamSocketFactory* factory) const {
+int SslStreamSocketFactory::addAuthorities(Context* context) const {
     for (const std::string& path : d_config.caCertificateFiles) {
         ZRK_LOG(DEBUG) << "Adding CA certificate file '" << path << "'";
-        const int rc = use({}, path, [&](const std::string& data) {
-            const int accepted = factory->addAcceptedCa(data);
-            return accepted == 0 ? factory->addTrustedCertificates(data, StreamSocketFactory::PEM, {}) : accepted;
-        });
-        if (rc != 0) return TRUST_FAILED;
+        if (const int rc = context->addAcceptedCaFile(path, Context::PEM)) {
+            ZRK_LOG(ERROR) << "Could not load CA cert file: '" << path << "' as a CA cert - rc: " << rc;
+            return TRUST_FAILED;
+        }
+        if (const int rc = context->loadVerifyLocations(path.c_str(), nullptr); rc != 1) {
+            ZRK_LOG(ERROR) << "Could not load CA cert file: '" << path << "' as a verify location - rc: " << rc;
+            return BUNDLE_FAILED;
+        }
     }
-    if (d_config.trustedCertificates.empty() && d_config.trustedCertificatesFile.empty()) return 0;
-    const int rc = use(d_config.trustedCertificates, d_config.trustedCertificatesFile, [&](const std::string& data) {
-        return factory->addTrustedCertificates(data, d_config.trustedCertificatesType,
-                                               d_config.trustedCertificatesPassword);
-    });
+    const Context::CertificateFormat format = d_config.trustedCertificatesType;
+    const std::string& password = d_config.trustedCertificatesPassword;
+    int rc = 0;
+    if (!d_config.trustedCertificatesFile.empty()) {
+        rc = context->addTrustedCertificatesFile(d_config.trustedCertificatesFile, format, password);
+    } else if (!d_config.trustedCertificates.empty()) {
+        rc = context->addTrustedCertificates(d_config.trustedCertificates, format, password);
+    }
     return rc == 0 ? 0 : TRUST_FAILED;
+}
+
+int SslStreamSocketFactory::useCertificateAndKey(std::string_view certificate, std::string_view privateKey,
+                                                 const std::string& certificatePassword,
+                                                 const std::string& keyPassword) {
+    if (certificate.empty() || privateKey.empty()) return -1;
+    if (!d_factory || d_factory->useCertificate(certificate, Context::PEM, certificatePassword) != 0) return -3;
+    return d_factory->usePrivateKey(privateKey, keyPassword) == 0 ? 0 : -4;
+}
+
+std::unique_ptr<qavso::StreamSocket> SslStreamSocketFactory::allocate() {
+    return d_factory ? d_factory->allocate() : nullptr;
 }
 
 std::shared_ptr<SslStreamFactoryRequest> SslStreamSocketFactory::allocate(
     std::unique_ptr<qavso::StreamSocket> connected, StreamSocket::Role role, SslStreamFactoryRequest::Callback callback,
     const qors::TimeInterval& timeOut) {
-    auto socket = d_factory->allocate(std::move(connected), role);
-    if (!socket) throw std::bad_alloc();
+    auto socket = d_factory ? d_factory->allocate(std::move(connected), role) : nullptr;
+    if (!socket) return nullptr;
     auto request = std::make_shared<SslStreamFactoryRequest>(std::move(socket), std::move(callback), d_eventManager);
     d_eventManager->execute([request, timeOut] { request->start(timeOut); });
     return request;

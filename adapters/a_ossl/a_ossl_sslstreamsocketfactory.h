@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -11,27 +12,30 @@
 
 namespace Tarnwell::a_ossl {
 
-// Of each pair of data and the name of a file, the data count if there are any.
+// Of each pair of data and the name of a file, the data count if there are any; but of the trusted certificates the
+// file does.
 struct SslStreamSocketFactoryConfig {
-    // Credentials come as a PKCS#12 bundle, or else as a certificate and its private key in PEM form.
+    // Credentials come as a PKCS#12 bundle, or else as a certificate and its private key.
     std::string certificateBundle;
     std::string certificateBundleFile;
     std::string certificateBundlePassword;
 
     std::string certificate;
     std::string certificateFile;
+    Context::CertificateFormat certificateFileType = Context::PEM;
     std::string certificatePassword;
     std::string privateKey;
     std::string privateKeyFile;
+    Context::CertificateFormat privateKeyFileType = Context::PEM;
     std::string privateKeyPassword;
 
     std::string trustedCertificates;
     std::string trustedCertificatesFile;
-    StreamSocketFactory::CertificateFormat trustedCertificatesType = StreamSocketFactory::PEM;
+    Context::CertificateFormat trustedCertificatesType = Context::PEM;
     std::string trustedCertificatesPassword;
     std::vector<std::string> caCertificateFiles;  // PEM; trusted, and named to clients
 
-    int protocol = 1;  // see StreamSocketFactory
+    int protocol = 1;  // see Context
     bool verifyPeer = true;
     bool verifyCertificateChain = true;  // else any certificate will do
     bool allowSelfSigned = false;
@@ -53,6 +57,7 @@ public:
 private:
     void proceed();
     void finish(int status);
+    Callback end();
 
     qavmt::TcpTimerEventManager* const d_eventManager;
     Callback d_callback;
@@ -60,30 +65,51 @@ private:
     int d_timer = 0;
 };
 
-class SslStreamSocketFactory {
+class SslStreamSocketFactory : public qavso::StreamSocketFactory {
 public:
-    // The event manager outlives the factory.
-    SslStreamSocketFactory(SslStreamSocketFactoryConfig config, qavmt::TcpTimerEventManager* eventManager)
-        : d_config(std::move(config)), d_eventManager(eventManager) {}
+    // The event manager outlives the factory. Without one it has its own.
+    explicit SslStreamSocketFactory(SslStreamSocketFactoryConfig config,
+                                    qavmt::TcpTimerEventManager* eventManager = nullptr);
 
-    enum StartResult { CERTIFICATE_FAILED = -1, PRIVATE_KEY_FAILED = -2, TRUST_FAILED = -3, BUNDLE_FAILED = -4 };
+    enum StartResult {
+        CERTIFICATE_FAILED = -1,
+        PRIVATE_KEY_FAILED = -2,
+        TRUST_FAILED = -3,  // also when the event manager has no thread
+        BUNDLE_FAILED = -4  // also for a file of an authority that can't be trusted
+    };
 
-    // Prepares what the sockets share. 0 or a StartResult, whose reason is logged; may be tried again.
+    // Prepares what the sockets share, and enables the event manager. 0 or a StartResult, whose reason is logged; may
+    // be tried again.
     [[nodiscard]] int start(bool loadCredentials = true);
+    int stop();  // disables the event manager, if it is the factory's own
 
-    // For a started factory, from any thread. The callback comes later, on the event manager's thread.
+    // Of a started factory: to add credentials and authorities, while no socket is being made.
+    Context context() const { return d_factory.value(); }
+
+    // ---- Until the factory has started, these fail
+
+    // Both in PEM form, for all sockets from now on. 0; -1 when one is empty, -3 when the certificate can't be used, -4
+    // the key.
+    [[nodiscard]] int useCertificateAndKey(std::string_view certificate, std::string_view privateKey,
+                                           const std::string& certificatePassword, const std::string& keyPassword);
+
+    std::unique_ptr<qavso::StreamSocket> allocate() override;  // not connected yet
+
+    // From any thread. The callback comes later, on the event manager's thread; or there is no request, and the
+    // connection is closed.
     std::shared_ptr<SslStreamFactoryRequest> allocate(std::unique_ptr<qavso::StreamSocket> connected,
                                                       StreamSocket::Role role,
                                                       SslStreamFactoryRequest::Callback callback,
                                                       const qors::TimeInterval& timeOut);
 
 private:
-    int useCredentials(StreamSocketFactory* factory) const;
-    int addAuthorities(StreamSocketFactory* factory) const;
+    int useCredentials(Context* context) const;
+    int addAuthorities(Context* context) const;
 
     const SslStreamSocketFactoryConfig d_config;
+    std::optional<a_ossl::StreamSocketFactory> d_factory;  // once started
+    const std::unique_ptr<qavmt::TcpTimerEventManager> d_ownEventManager;
     qavmt::TcpTimerEventManager* const d_eventManager;
-    std::unique_ptr<StreamSocketFactory> d_factory;  // once started
 };
 
 }  // namespace Tarnwell::a_ossl

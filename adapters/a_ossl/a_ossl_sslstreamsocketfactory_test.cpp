@@ -41,10 +41,15 @@ protected:
 };
 
 TEST_F(SslStreamSocketFactories, encryptBothEnds) {
-    SslStreamSocketFactory clients(testConfig("client"), &d_eventManager),
-        servers(testConfig("server"), &d_eventManager);
+    const TestCertificates& certificates = TestCertificates::shared();
+    SslStreamSocketFactory clients(testConfig("client"), &d_eventManager), servers(testConfig("server"));
+    EXPECT_EQ(clients.allocate(TestConnection().client, Role::CLIENT, nullptr, {}), nullptr);
     ASSERT_EQ(clients.start(), 0);
-    ASSERT_EQ(servers.start(), 0);
+    ASSERT_EQ(servers.start(false), 0);  // with a thread of its own, and its credentials later
+    const std::string certificate = certificates.contents("server.pem"), key = certificates.contents("server.key");
+    EXPECT_EQ(servers.useCertificateAndKey(key, key, "", ""), -3);
+    EXPECT_EQ(servers.useCertificateAndKey(certificate, certificate, "", ""), -4);
+    ASSERT_EQ(servers.useCertificateAndKey(certificate, key, "", ""), 0);
     TestConnection connection;
     auto accepted = handshake(&servers, std::move(connection.server), Role::SERVER);
     const Outcome client = handshake(&clients, std::move(connection.client)).get(), server = accepted.get();
@@ -53,6 +58,9 @@ TEST_F(SslStreamSocketFactories, encryptBothEnds) {
     writeAll(client.socket.get(), "hello");
     server.socket->setBlockingMode(qavso::BlockingMode::BLOCKING);
     EXPECT_EQ(readAll(server.socket.get(), 5), "hello");
+    EXPECT_EQ(servers.stop(), 0);
+    EXPECT_EQ(clients.stop(), 0);
+    EXPECT_TRUE(d_eventManager.isEnabled());
 }
 
 TEST_F(SslStreamSocketFactories, reportWhyThereIsNoSocket) {
@@ -102,7 +110,8 @@ TEST_F(SslStreamSocketFactories, startOnlyWithSoundCredentials) {
     EXPECT_EQ(start([](Config* c) { c->certificateBundleFile += "x"; }), Factory::BUNDLE_FAILED);
     EXPECT_EQ(start([](Config* c) { c->certificateBundle = "damaged"; }), Factory::BUNDLE_FAILED);
     EXPECT_EQ(start([](Config* c) { c->trustedCertificatesFile += "x"; }), Factory::TRUST_FAILED);
-    EXPECT_EQ(start([](Config* c) { c->trustedCertificates = "damaged"; }), Factory::TRUST_FAILED);
+    EXPECT_EQ(start([](Config* c) { c->trustedCertificates = "not looked at"; }), 0);
+    EXPECT_EQ(start([](Config* c) { c->trustedCertificates.swap(c->trustedCertificatesFile); }), Factory::TRUST_FAILED);
     EXPECT_EQ(start([](Config* c) { c->caCertificateFiles = {"missing.pem"}; }), Factory::TRUST_FAILED);
     EXPECT_EQ(start([](Config* c) { *c = {}; }), Factory::CERTIFICATE_FAILED);
 

@@ -7,18 +7,16 @@
 #include <cerrno>
 #include <climits>
 #include <iterator>
-#include <new>
-#include <sstream>
-#include <system_error>
+#include <ostream>
+#include <span>
 
 #include "a_ossl_openssl.h"
 #include "qors_systemtime.h"
-#include "qutl_log.h"
 
 namespace Tarnwell::a_ossl {
 namespace {
 
-ZRK_LOG_CATEGORY("a_ossl");
+ZRK_LOG_CATEGORY("A_OSSL_STREAMSOCKET");
 
 using qavso::IoWaitType;
 using qavso::SocketStatus;
@@ -64,7 +62,7 @@ const BIO_METHOD* transportMethod() {
 
 // ---- Reports
 
-const char* nameOf(int code) {
+std::string nameOf(int code) {
     static constexpr const char* names[] = {"SSL_ERROR_NONE",
                                             "SSL_ERROR_SSL",
                                             "SSL_ERROR_WANT_READ",
@@ -74,14 +72,14 @@ const char* nameOf(int code) {
                                             "SSL_ERROR_ZERO_RETURN",
                                             "SSL_ERROR_CONNECT",
                                             "SSL_ERROR_WANT_ACCEPT"};
-    return code >= 0 && code < int{std::size(names)} ? names[code] : "SSL_ERROR";
+    return code >= 0 && code < int{std::size(names)} ? names[code] : "SSL_ERROR=" + std::to_string(code);
 }
 
-void printStatistics(std::ostream& stream, SSL_CTX* context) {
+std::string statisticsOf(SSL_CTX* context) {
     static constexpr struct {
         const char* label;
         int counter;
-    } statistics[] = {{" SSL stats connects: [attempts = ", SSL_CTRL_SESS_CONNECT},
+    } statistics[] = {{"SSL stats connects: [attempts = ", SSL_CTRL_SESS_CONNECT},
                       {", renegotiates = ", SSL_CTRL_SESS_CONNECT_RENEGOTIATE},
                       {", successful = ", SSL_CTRL_SESS_CONNECT_GOOD},
                       {"], accepts: [attempts = ", SSL_CTRL_SESS_ACCEPT},
@@ -94,28 +92,50 @@ void printStatistics(std::ostream& stream, SSL_CTX* context) {
                       {", timeouts = ", SSL_CTRL_SESS_TIMEOUTS},
                       {", overflows = ", SSL_CTRL_SESS_CACHE_FULL},
                       {", size = ", SSL_CTRL_GET_SESS_CACHE_SIZE}};
-    for (const auto& [label, counter] : statistics) {
-        stream << label << SSL_CTX_ctrl(context, counter, 0, nullptr);
-    }
-    stream << ']';
+    std::string text;
+    for (const auto& [label, counter] : statistics)
+        text += label + std::to_string(SSL_CTX_ctrl(context, counter, 0, nullptr));
+    return text + ']';
 }
 
 }  // namespace
 
+constinit const qutl::CategoryScope StreamSocket::Reporting::DEFAULT_CATEGORY = zrkLogScope;
+
 void StreamSocket::FreeConnection::operator()(ssl_st* connection) const { SSL_free(connection); }
 
-StreamSocket::StreamSocket(Connection connection, std::unique_ptr<qavso::StreamSocket> transport, Role role)
-    : d_transport(std::move(transport)), d_role(role), d_connection(std::move(connection)) {
+std::unique_ptr<StreamSocket> StreamSocket::create(const Context& context,
+                                                   std::unique_ptr<qavso::StreamSocket> transport, Role role,
+                                                   const Reporting& reporting) {
+    Connection connection(context.isValid() ? SSL_new(context.d_native.get()) : nullptr);
+    BIO* const bio = connection ? BIO_new(transportMethod()) : nullptr;
+    if (!bio) {
+        logErrors();
+        return nullptr;
+    }
+    BIO_set_data(bio, transport.get());
+    BIO_set_init(bio, 1);
+    SSL_set_bio(connection.get(), bio, bio);
+    std::unique_ptr<StreamSocket> socket(
+        new StreamSocket(context, std::move(connection), std::move(transport), reporting));
+    socket->setRole(role);
+    return socket;
+}
+
+StreamSocket::StreamSocket(const Context& context, Connection connection,
+                           std::unique_ptr<qavso::StreamSocket> transport, const Reporting& reporting)
+    : d_transport(std::move(transport)),
+      d_context(context),
+      d_reporting(reporting),
+      d_connection(std::move(connection)) {
     d_transport->setBlockingMode(qavso::BlockingMode::NON_BLOCKING);
     d_transport->localAddress(&d_localAddress);
     d_transport->peerAddress(&d_peerAddress);
-    SSL* const ssl = d_connection.get();
-    BIO* const bio = BIO_new(transportMethod());
-    if (!bio) throw std::bad_alloc();
-    BIO_set_data(bio, d_transport.get());
-    BIO_set_init(bio, 1);
-    SSL_set_bio(ssl, bio, bio);
-    role == Role::CLIENT ? SSL_set_connect_state(ssl) : SSL_set_accept_state(ssl);
+}
+
+void StreamSocket::setRole(Role role) {
+    const LockGuard guard(d_mutex);
+    role == Role::CLIENT ? SSL_set_connect_state(d_connection.get()) : SSL_set_accept_state(d_connection.get());
 }
 
 StreamSocket::~StreamSocket() {
@@ -130,7 +150,7 @@ template <class Function>
 int StreamSocket::attempt(const char* operation, Function function) {
     const LockGuard guard(d_mutex);
     SSL* const ssl = d_connection.get();
-    ERR_clear_error();
+    if (ERR_peek_error() != 0) ERR_clear_error();  // the application's; looking costs a fraction of clearing
     errno = 0;
     const int result = function(ssl);
     if (result > 0) return result;
@@ -165,13 +185,12 @@ int StreamSocket::run(const char* operation, Function function) {
     }
 }
 
-void StreamSocket::reportFailure(const char* operation, int result, int code, int systemError) {
+std::string StreamSocket::describeFailure(const char* operation, int result, int code, int systemError) {
     SSL* const ssl = d_connection.get();
-    ZRK_LOG(INFO) << [&] {
-        std::ostringstream text;
+    std::string description;
+    qutl::appendPrinted(&description, [&](std::ostream& text) {
         text << nameOf(code) << " (" << operation << ") return=" << result << ", errno=" << systemError << ": "
-             << (systemError ? std::generic_category().message(systemError) : "")
-             << ", mode=" << (d_role == Role::CLIENT ? "connect" : "accept");
+             << errnoText(systemError) << ", mode=" << (SSL_is_server(ssl) ? "accept" : "connect");
         if (!SSL_is_init_finished(ssl)) {
             text << ", SSL handshake state=" << SSL_state_string(ssl) << ", SSL read state=" << SSL_rstate_string(ssl);
         }
@@ -179,10 +198,25 @@ void StreamSocket::reportFailure(const char* operation, int result, int code, in
         const bool hasLocal = d_transport->localAddress(&address) == 0;
         text << (hasLocal ? ", localAddress=" : ", had localAddress=") << (hasLocal ? address : d_localAddress);
         const bool hasPeer = d_transport->peerAddress(&address) == 0;
-        text << (hasPeer ? ", peer=" : ", had peer=") << (hasPeer ? address : d_peerAddress) << takeErrors();
-        if (operation == std::string_view("handshake")) printStatistics(text, SSL_get_SSL_CTX(ssl));
-        return text.str();
-    }();
+        text << (hasPeer ? ", peer=" : ", had peer=") << (hasPeer ? address : d_peerAddress);
+    });
+    return description;
+}
+
+void StreamSocket::reportFailure(const char* operation, int result, int code, int systemError) {
+    const bool hasStatistics = code != SSL_ERROR_SYSCALL && operation == std::string_view("handshake");
+    const std::string parts[] = {describeFailure(operation, result, code, systemError), takeErrors(),
+                                 hasStatistics ? statisticsOf(d_context.d_native.get()) : ""};
+    std::string line;
+    for (const std::string& part : parts) {
+        if (part.empty()) continue;
+        if (d_reporting.traceStream) *d_reporting.traceStream << part << std::endl;
+        line += line.empty() ? part : ", " + part;
+    }
+    if (!d_reporting.category) return;
+    const qutl::CategoryHolder& holder = d_reporting.category->linked();
+    if (!qutl::isWanted(holder, d_reporting.severity)) return;
+    qutl::LogStream(holder.category, __FILE__, __LINE__, d_reporting.severity) << line;
 }
 
 int StreamSocket::handshake(const qors::TimeInterval& timeOut) {
@@ -216,45 +250,58 @@ std::unique_ptr<qavso::StreamSocket> StreamSocket::releaseTransport() { return s
 
 // ---- The peer's certificate
 
-std::string StreamSocket::peerCertificate() const {
+std::string StreamSocket::getPeerCertificate() const {
+    ZRK_LOG_CATEGORY("a_ossl_StreamSocket::getPeerCertificate");
     const LockGuard guard(d_mutex);
-    const OwnedCertificate certificate(SSL_get1_peer_certificate(d_connection.get()));
-    const OwnedBio text(BIO_new(BIO_s_mem()));
-    if (!certificate || !PEM_write_bio_X509(text.get(), certificate.get())) return {};
-    return contentsOf(text.get());
+    X509* const certificate = SSL_get0_peer_certificate(d_connection.get());
+    const std::string pemText = certificate ? pemOf(certificate) : "";
+    if (pemText.empty()) {
+        ZRK_LOG(INFO) << (certificate ? "Cannot write peer certificate to memory" : "Cannot obtain peer certificate");
+    }
+    return pemText;
 }
 
-std::string StreamSocket::peerCertificatePublicKey() const {
+StreamSocket::PublicKey StreamSocket::getPeerCertificatePublicKey() const {
+    ZRK_LOG_CATEGORY("a_ossl_StreamSocket::getPeerCertificatePublicKey");
     const LockGuard guard(d_mutex);
-    const OwnedCertificate certificate(SSL_get1_peer_certificate(d_connection.get()));
-    const EVP_PKEY* const key = certificate ? X509_get0_pubkey(certificate.get()) : nullptr;
+    const X509* const certificate = SSL_get0_peer_certificate(d_connection.get());
+    if (!certificate) ZRK_LOG(INFO) << "Cannot obtain peer certificate";
+    const EVP_PKEY* const key = certificate ? X509_get0_pubkey(certificate) : nullptr;
+    const bool isRsa = key && EVP_PKEY_is_a(key, "RSA"), isDsa = key && EVP_PKEY_is_a(key, "DSA");
     BIGNUM* number = nullptr;
-    if (!key || !EVP_PKEY_get_bn_param(key, EVP_PKEY_is_a(key, "RSA") ? OSSL_PKEY_PARAM_RSA_N : OSSL_PKEY_PARAM_PUB_KEY,
-                                       &number)) {
-        ERR_clear_error();
-        return {};
-    }
+    if (isRsa || isDsa) EVP_PKEY_get_bn_param(key, isRsa ? OSSL_PKEY_PARAM_RSA_N : OSSL_PKEY_PARAM_PUB_KEY, &number);
+    ERR_clear_error();
+    if (!number) return {};
+    const std::unique_ptr<BIGNUM, Deleter<BN_free>> owner(number);
     std::string bytes(BN_num_bytes(number), '\0');
     BN_bn2bin(number, reinterpret_cast<unsigned char*>(bytes.data()));
-    BN_free(number);
-    return bytes;
+    return {isRsa ? PublicKey::RSA : PublicKey::DSA, bytes};
 }
 
-std::string StreamSocket::peerCertificateSerialNumber() const {
+int StreamSocket::printPeerCertificate(std::ostream& stream) const {
+    LockGuard guard(d_mutex);
+    X509* const certificate = SSL_get0_peer_certificate(d_connection.get());
+    if (!certificate) return -2;
+    const std::string text = describe(certificate);
+    guard.unlock();
+    stream << text;
+    return text.empty() ? -3 : 0;
+}
+
+std::string StreamSocket::getPeerCertificateSerialNumber() const {
     const LockGuard guard(d_mutex);
-    const OwnedCertificate certificate(SSL_get1_peer_certificate(d_connection.get()));
+    X509* const certificate = SSL_get0_peer_certificate(d_connection.get());
     if (!certificate) return {};
-    const ASN1_INTEGER* const number = X509_get0_serialNumber(certificate.get());
+    const ASN1_INTEGER* const number = X509_get0_serialNumber(certificate);
     return {reinterpret_cast<const char*>(ASN1_STRING_get0_data(number)), size_t(ASN1_STRING_length(number))};
 }
 
 int StreamSocket::checkPeerHostName(const std::string& name) const {
     const LockGuard guard(d_mutex);
-    const OwnedCertificate certificate(SSL_get1_peer_certificate(d_connection.get()));
+    X509* const certificate = SSL_get0_peer_certificate(d_connection.get());
     if (!certificate) return -2;
     if (name.empty() || name.front() == '.') return -1;  // to OpenSSL, a dot in front means all names below
-    const int result =
-        X509_check_host(certificate.get(), name.data(), name.size(), X509_CHECK_FLAG_NO_WILDCARDS, nullptr);
+    const int result = X509_check_host(certificate, name.data(), name.size(), X509_CHECK_FLAG_NO_WILDCARDS, nullptr);
     return result == 1 ? 0 : -1;
 }
 
@@ -265,11 +312,8 @@ int StreamSocket::accept(std::unique_ptr<qavso::StreamSocket>* socket, qavso::IP
     std::unique_ptr<qavso::StreamSocket> transport;
     const int rc = d_transport->accept(&transport, peerAddress);
     if (rc != 0) return rc;
-    const LockGuard guard(d_mutex);
-    Connection connection(SSL_new(SSL_get_SSL_CTX(d_connection.get())));
-    if (!connection) return SocketStatus::UNCLASSIFIED;
-    *socket = std::make_unique<StreamSocket>(std::move(connection), std::move(transport), Role::SERVER);
-    return (*socket)->setBlockingMode(qavso::BlockingMode::BLOCKING);
+    *socket = create(d_context, std::move(transport), Role::SERVER, d_reporting);
+    return *socket ? (*socket)->setBlockingMode(qavso::BlockingMode::BLOCKING) : SocketStatus::UNCLASSIFIED;
 }
 
 int StreamSocket::connect(const qavso::IPv4Address& address) {
@@ -282,22 +326,25 @@ int StreamSocket::connect(const qavso::IPv4Address& address) {
 }
 
 int StreamSocket::read(void* buffer, size_t length) {
-    if (length == 0) return 0;
-    const int size = static_cast<int>(std::min<size_t>(length, INT_MAX));
-    return run("read", [=](SSL* ssl) { return SSL_read(ssl, buffer, size); });
+    const qavso::MutableBuffer whole(buffer, length);
+    return readv(&whole, 1);
 }
 
 // Goes on as long as there are decrypted bytes, so that it never waits for the second buffer.
 int StreamSocket::readv(const qavso::MutableBuffer* buffers, int count) {
-    int total = 0;
-    for (int i = 0; i < count; ++i) {
-        const int length = read(buffers[i].data, buffers[i].length);
-        if (length <= 0) return total > 0 ? total : length;
-        total += length;
-        const LockGuard guard(d_mutex);
-        if (static_cast<size_t>(length) < buffers[i].length || SSL_pending(d_connection.get()) == 0) break;
-    }
-    return total;
+    const std::span all(buffers, std::max(count, 0));
+    if (std::all_of(all.begin(), all.end(), [](const auto& buffer) { return buffer.length == 0; })) return 0;
+    return run("read", [=](SSL* ssl) {
+        int total = 0;
+        for (const qavso::MutableBuffer& buffer : all) {
+            if (buffer.length == 0) continue;
+            const int length = SSL_read(ssl, buffer.data, static_cast<int>(std::min(buffer.length, RECORD_SIZE)));
+            if (length <= 0) return total > 0 ? total : length;
+            total += length;
+            if (static_cast<size_t>(length) < buffer.length || SSL_pending(ssl) == 0) break;
+        }
+        return total;
+    });
 }
 
 int StreamSocket::write(const void* data, size_t length) {
@@ -364,7 +411,7 @@ int StreamSocket::wait(int type, const Deadline& deadline) {
     if (type == IoWaitType::WRITE) return waitForTransport(type, deadline);
     while (true) {
         char byte;
-        const int result = attempt("waitForIO", [&](SSL* ssl) { return SSL_peek(ssl, &byte, 1); });
+        const int result = attempt("waitForIOImpl_peek", [&](SSL* ssl) { return SSL_peek(ssl, &byte, 1); });
         if (result > 0) {
             const bool isWritable =
                 type == IoWaitType::READ_WRITE && d_transport->waitForIO(IoWaitType::WRITE, qors::TimeInterval()) >= 0;

@@ -4,11 +4,14 @@
 #pragma once
 
 #include <atomic>
+#include <iosfwd>
 #include <optional>
 #include <string>
 
+#include "a_ossl_context.h"
 #include "qavso_streamsocket.h"
 #include "qormt_mutex.h"
+#include "qutl_log.h"
 
 struct ssl_st;
 
@@ -21,16 +24,32 @@ public:
     // What handshake() answers beside a SocketStatus when its time is over: it can go on when the descriptor is ready.
     enum HandshakeStatus { NEEDS_READ = -9, NEEDS_WRITE = -10 };
 
-    struct FreeConnection {
-        void operator()(ssl_st* connection) const;
-    };
-    using Connection = std::unique_ptr<ssl_st, FreeConnection>;
+    // Where the failures of OpenSSL are told, at length. What it points to outlives the socket.
+    struct Reporting {
+        static const qutl::CategoryScope DEFAULT_CATEGORY;
 
-    // The connection is new. Sockets start non-blocking.
-    StreamSocket(Connection connection, std::unique_ptr<qavso::StreamSocket> transport, Role role);
+        const qutl::CategoryScope* category = &DEFAULT_CATEGORY;  // null: not in the log
+        int severity = qutl::Severity::INFO;
+        std::ostream* traceStream = nullptr;
+    };
+
+    struct PublicKey {
+        enum Type { NONE, RSA, DSA };
+        Type type = NONE;   // also for other kinds
+        std::string bytes;  // the modulus of RSA, the public value of DSA
+    };
+
+    // Sockets start non-blocking. None, and the transport is closed, when the context is invalid or OpenSSL fails.
+    static std::unique_ptr<StreamSocket> create(const Context& context, std::unique_ptr<qavso::StreamSocket> transport,
+                                                Role role, const Reporting& reporting);
 
     // Tells the peer that this is the end, if it can be told without waiting, and closes the transport.
     ~StreamSocket() override;
+
+    void setRole(Role role);  // before the handshake
+
+    // Shared with other sockets. Credentials that it gets now are for those that are made later.
+    Context context() const { return d_context; }
 
     // 0 when the connection is encrypted from now on. Without this call the first read or write does it, too. Without
     // time it makes one attempt.
@@ -40,9 +59,10 @@ public:
     std::string cipherDescription() const;  // empty before the handshake
 
     // Of the peer; empty when it has shown no certificate.
-    std::string peerCertificate() const;              // as PEM text
-    std::string peerCertificatePublicKey() const;     // the modulus of RSA, the public value of DSA
-    std::string peerCertificateSerialNumber() const;  // the bytes
+    std::string getPeerCertificate() const;  // as PEM text
+    PublicKey getPeerCertificatePublicKey() const;
+    std::string getPeerCertificateSerialNumber() const;                  // the bytes
+    [[nodiscard]] int printPeerCertificate(std::ostream& stream) const;  // 0; -2 without one, -3 when OpenSSL fails
     // Names with wildcards don't count. 0; -1 for another name, -2 without a certificate.
     [[nodiscard]] int checkPeerHostName(const std::string& name) const;
 
@@ -89,16 +109,26 @@ public:
 private:
     using Deadline = std::optional<qors::TimeInterval>;
 
+    struct FreeConnection {
+        void operator()(ssl_st* connection) const;
+    };
+    using Connection = std::unique_ptr<ssl_st, FreeConnection>;
+
+    StreamSocket(const Context& context, Connection connection, std::unique_ptr<qavso::StreamSocket> transport,
+                 const Reporting& reporting);
+
     template <class Function>
     int attempt(const char* operation, Function function);
     template <class Function>
     int run(const char* operation, Function function);
+    std::string describeFailure(const char* operation, int result, int code, int systemError) REQUIRES(d_mutex);
     void reportFailure(const char* operation, int result, int code, int systemError) REQUIRES(d_mutex);
     int wait(int type, const Deadline& deadline);
     int waitForTransport(int type, const Deadline& deadline);
 
     std::unique_ptr<qavso::StreamSocket> d_transport;  // non-blocking
-    const Role d_role;
+    const Context d_context;
+    const Reporting d_reporting;
     std::atomic<bool> d_isBlocking{false};
     std::atomic<bool> d_writesAfterReading{false};
 

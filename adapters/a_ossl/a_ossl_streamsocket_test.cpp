@@ -1,5 +1,6 @@
 #include "a_ossl_streamsocket.h"
 
+#include <gmock/gmock.h>
 #include <netinet/tcp.h>
 
 #include <cstdio>
@@ -31,7 +32,7 @@ protected:
     void prepare(StreamSocketFactory* factory, const std::string& name) const {
         const std::string bundle = d_certificates.contents(name + ".p12");
         EXPECT_EQ(factory->useCertificateBundle(bundle, TestCertificates::PASSWORD), 0);
-        factory->verifyPeerCertificate(false);
+        factory->setVerifyCallback(nullptr, false);
         EXPECT_EQ(
             factory->addTrustedCertificates(d_certificates.contents("trusted.p7"), StreamSocketFactory::PKCS7_DER, ""),
             0);
@@ -79,12 +80,11 @@ TEST_F(StreamSockets, readAndWriteAtTheSameTime) {
 }
 
 TEST_F(StreamSockets, useCredentialsOfOlderTools) {
-    d_certificates.bundle("client", "old.p12",
-                          "-legacy -certpbe PBE-SHA1-RC2-40 -keypbe PBE-SHA1-3DES -inkey client.key");
+    d_certificates.bundle("client", "old.p12", TestCertificates::AS_OLDER_TOOLS);
     const std::string bundle = d_certificates.contents("old.p12");
     ASSERT_EQ(d_clients.useCertificateBundle(bundle, TestCertificates::PASSWORD), 0);
     connect();
-    EXPECT_EQ(d_server->peerCertificate(), d_certificates.contents("client.pem"));
+    EXPECT_EQ(d_server->getPeerCertificate(), d_certificates.contents("client.pem"));
 }
 
 TEST_F(StreamSockets, gatherAndScatterBuffers) {
@@ -139,15 +139,18 @@ TEST_F(StreamSockets, waitUntilTheyAreReady) {
 TEST_F(StreamSockets, showTheCertificateOfThePeer) {
     connect();
     EXPECT_NE(d_client->cipherDescription().find("Mac="), std::string::npos);
-    EXPECT_EQ(d_client->peerCertificate(), d_certificates.contents("server.pem"));
+    EXPECT_EQ(d_client->getPeerCertificate(), d_certificates.contents("server.pem"));
     d_certificates.run("x509 -in server.pem -noout -serial >serial");
     std::string serial = "serial=";
-    for (const unsigned char byte : d_client->peerCertificateSerialNumber()) {
+    for (const unsigned char byte : d_client->getPeerCertificateSerialNumber()) {
         char digits[3];
         std::snprintf(digits, sizeof digits, "%02X", byte);
         serial += digits;
     }
     EXPECT_EQ(d_certificates.contents("serial"), serial + '\n');
+    std::ostringstream description;
+    EXPECT_EQ(d_client->printPeerCertificate(description), 0);
+    EXPECT_THAT(description.str(), testing::HasSubstr("Subject: CN=server\n"));
     EXPECT_EQ(d_client->checkPeerHostName("SERVER.example.com"), 0);
     EXPECT_EQ(d_client->checkPeerHostName(".example.com"), -1);
     EXPECT_EQ(d_client->checkPeerHostName("server"), -1);
@@ -166,11 +169,17 @@ TEST_F(StreamSockets, goOnInClear) {
 
 TEST_F(StreamSockets, trustOnlyServersOfTheirAuthority) {
     const TestCertificates others;
+    d_certificates.run("req -new -key server.key -subj /CN=server -out expired.csr");
+    d_certificates.run("x509 -req -in expired.csr -CA authority.pem -CAkey authority.key -days -1 -out expired.pem");
+    d_certificates.bundle("expired", "expired.p12", "-inkey server.key");
     const struct {
         const TestCertificates& issuer;
         const char* name;
         bool isTrusted;
-    } cases[] = {{d_certificates, "server", true}, {d_certificates, "client", false}, {others, "server", false}};
+    } cases[] = {{d_certificates, "server", true},
+                 {d_certificates, "client", false},
+                 {d_certificates, "expired", false},
+                 {others, "server", false}};
     for (const auto& [issuer, name, isTrusted] : cases) {
         StreamSocketFactory servers;
         const std::string bundle = issuer.contents(std::string(name) + ".p12");
@@ -189,17 +198,39 @@ TEST_F(StreamSockets, trustOnlyServersOfTheirAuthority) {
     others.bundle("authority", "authority.p12");
     for (const bool isAllowed : {false, true}) {
         StreamSocketFactory clients, servers;
-        clients.verifyPeerCertificate(isAllowed);
+        clients.setVerifyCallback(nullptr, isAllowed);
         ASSERT_EQ(servers.useCertificateBundle(others.contents("authority.p12"), TestCertificates::PASSWORD), 0);
         TestConnection connection;
         const auto server = servers.allocate(std::move(connection.server), Role::SERVER);
         auto accepted = std::async(std::launch::async, [&] { return server->handshake(LONG_ENOUGH); });
         auto client = clients.allocate(std::move(connection.client), Role::CLIENT);
         EXPECT_EQ(client->handshake(LONG_ENOUGH) == 0, isAllowed);
-        EXPECT_EQ(client->peerCertificatePublicKey().size(), isAllowed ? 256u : 0u);  // of 2048 bits
+        EXPECT_EQ(client->getPeerCertificatePublicKey().bytes.size(), isAllowed ? 256u : 0u);  // of 2048 bits
         client.reset();
         accepted.get();
     }
+}
+
+TEST_F(StreamSockets, askTheVerifyFunctionAlsoWhenTheirFactoryIsGone) {
+    std::string shown;
+    std::ostringstream trace;
+    {
+        StreamSocketFactory clients(1, Context::DEFAULT_CIPHERS, {.reporting = {.traceStream = &trace}});
+        prepare(&clients, "client");
+        const auto refuse = [&shown](std::string_view pemText) { return (shown = pemText).empty(); };
+        clients.setVerifyCallback(refuse, false);
+        d_client = clients.allocate(std::move(d_connection.client), Role::CLIENT);
+    }
+    d_server = d_servers.allocate(std::move(d_connection.server), Role::SERVER);
+    auto accepted = std::async(std::launch::async, [&] { return d_server->handshake(LONG_ENOUGH); });
+    EXPECT_EQ(d_client->handshake(LONG_ENOUGH), SocketStatus::UNCLASSIFIED);
+    EXPECT_LT(accepted.get(), 0);
+    EXPECT_EQ(shown, d_certificates.contents("server.pem"));
+    EXPECT_THAT(trace.str(),
+                testing::MatchesRegex("SSL_ERROR_SSL \\(handshake\\) return=-1, errno=[^\n]*, mode=connect, "
+                                      "SSL handshake state=[^\n]*, peer=127.0.0.1:[0-9]+\n"
+                                      "SSL error queue: \\[[^\n]*\\] \nSSL stats connects: [^\n]*\n"));
+    EXPECT_EQ(ERR_peek_error(), 0u);
 }
 
 TEST_F(StreamSockets, listenAndConnect) {

@@ -14,11 +14,13 @@ namespace Tarnwell::a_ossl {
 class TestCertificates {
 public:
     static constexpr const char* PASSWORD = "secret";
+    static constexpr const char* AS_OLDER_TOOLS =  // options for the client's bundle
+        "-legacy -certpbe PBE-SHA1-RC2-40 -keypbe PBE-SHA1-3DES -inkey client.key";
 
     // An authority, whose certificate is authority.pem, and trusted.p7 in the form that session options take; and a
     // "server" and a "client" that it knows.
     TestCertificates() {
-        mkdtemp(d_folder.data());
+        if (!mkdtemp(d_folder.data())) throw std::runtime_error("There is no folder for certificates");
         run("req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=authority -keyout authority.key -out authority.pem");
         run("crl2pkcs7 -nocrl -certfile authority.pem -outform DER -out trusted.p7");
         issue("server", "serverAuth");
@@ -50,7 +52,8 @@ public:
 
     void run(const std::string& command) const {
         const std::string line = "cd " + d_folder + " && openssl " + command + " 2>errors || { cat errors; false; }";
-        if (std::system(line.c_str()) != 0) throw std::runtime_error("The openssl program failed: " + command);
+        if (std::system(line.c_str()) != 0)
+            throw std::runtime_error("The openssl program (package openssl) is missing or has failed: " + command);
     }
 
     std::string path(const std::string& file) const { return d_folder + '/' + file; }

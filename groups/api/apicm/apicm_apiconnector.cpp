@@ -4,116 +4,196 @@
 
 #include "apiso_connectorutil.h"
 #include "qavso_inetstreamsocket.h"
+#include "qenat_print.h"
 #include "qors_systemtime.h"
 #include "qutl_log.h"
 
 namespace Tarnwell::apicm {
 namespace {
 
-ZRK_LOG_CATEGORY("ApiConnector");
+using Handshake = apism::KavmuxSessionNegotiator;
+
+apiso::ConnectorConfiguration withTimeout(apiso::ConnectorConfiguration configuration, const HostConfig& host) {
+    if (configuration.connectionTimeout == 0) {
+        configuration.connectionTimeout = host.connectionParameters.negotiationTimeout;
+    }
+    return configuration;
+}
 
 }  // namespace
 
-const char* ApiConnector::resultName(int result) {
-    switch (result) {
-        case CANCELLED:
-            return "connection cancelled";
-        case SUCCESS:
-            return "success";
-        case TCP_FAILED:
-            return "failed to establish TCP connection";
-        case NEGOTIATION_FAILED:
-            return "KAVMUX negotiation error";
-        case SSL_FAILED:
-            return "SSL negotiation error";
-        case TIMED_OUT:
-            return "timeout";
-        default:
-            return "<unknown error>";
-    }
+ApiConnector::ApiConnector(const HostConfig& host, const Settings& settings, ResultCallback callback,
+                           const qavs5::NetworkDescription& socks5Servers, bool usesNetworkConnector)
+    : d_host(host),
+      d_settings(settings),
+      d_socketConnector(apiso::ConnectorUtil::createConnector(
+          usesNetworkConnector, withTimeout(settings.connectorConfiguration, host), socks5Servers, &eventManager())),
+      d_callback(std::move(callback)) {
+    ZRK_LOG_CATEGORY("ApiConnector::ApiConnector");
+    ZRK_LOG(DEBUG) << "Creating ApiConnector @ " << static_cast<void*>(this) << " for host: " << qenat::printed(host);
 }
 
-void ApiConnector::connect() {
+ApiConnector::~ApiConnector() {
+    ZRK_LOG_CATEGORY("ApiConnector::~ApiConnector");
+    ZRK_LOG(DEBUG) << d_host.name << ": Destroying ApiConnector @ " << static_cast<void*>(this);
+}
+
+// For a stage, which the attempt owns. What it reports after the end is dropped.
+template <class... Arguments>
+auto ApiConnector::completion(void (ApiConnector::*function)(int, Arguments...)) {
+    return [weak = weak_from_this(), function](int result, Arguments... arguments) {
+        const auto self = weak.lock();
+        if (self && self->d_callback) (self.get()->*function)(result, std::forward<Arguments>(arguments)...);
+    };
+}
+
+int ApiConnector::connect() {
+    ZRK_LOG_CATEGORY("ApiConnector::connect");
     ZRK_LOG(DEBUG) << "Attempting connection to '" << d_host.name << "' host '" << d_host.host << "' port "
                    << d_host.port;
-    const std::shared_ptr<apiso::Connector> connector = apiso::ConnectorUtil::createConnector(
-        true, {.socks5 = {}, .connectionTimeout = d_host.connectionParameters.negotiationTimeout}, {},
-        d_settings.channels.eventManager);
-    connector->connect(
-        [self = shared_from_this(), connector](int status, int errorCode, int handle) {
-            if (status == apiso::Connector::e_CONNECTED) {
-                return self->onConnected(std::make_unique<qavso::InetStreamSocket>(handle));
-            }
-            ZRK_LOG(WARN) << self->d_host.name << ": Failed to connect to " << self->d_host.host << ':'
-                          << self->d_host.port << ", status=" << status << ", error " << errorCode << ' '
-                          << connector->statusName(errorCode);
-            self->finish(TCP_FAILED);
+    if (d_isUsed.exchange(true)) {
+        ZRK_LOG(INFO) << d_host.name << ": Connector already running!!! Ignoring request";
+        return -1;
+    }
+    d_socketConnector->connect(
+        [self = shared_from_this()](int status, int errorCode, int handle) {
+            self->onConnected(status, errorCode, handle);
         },
         d_host.host, d_host.port);
+    return 0;
 }
 
 void ApiConnector::cancel() {
-    d_settings.channels.eventManager->execute([self = shared_from_this()] { self->finish(CANCELLED); });
+    if (d_isUsed.exchange(true)) eventManager().execute([self = shared_from_this()] { self->onCancel(); });
 }
 
-void ApiConnector::onConnected(std::unique_ptr<qavso::StreamSocket> socket) {
-    if (!d_callback) return;  // cancelled meanwhile
+void ApiConnector::onConnected(int status, int errorCode, int handle) {
+    ZRK_LOG_CATEGORY("ApiConnector::socketConnectorCallback");
+    Socket socket;
+    if (status == apiso::Connector::e_CONNECTED) socket = std::make_unique<qavso::InetStreamSocket>(handle);
+    if (!d_callback) {
+        ZRK_LOG(INFO) << d_host.name << ": Connection cancelled. Releasing socket for connection to " << address();
+        return;
+    }
+    if (!socket) {
+        ZRK_LOG(WARN) << d_host.name << ": Failed to connect to " << address() << ", status=" << status << ", error "
+                      << errorCode << ' ' << d_socketConnector->statusName(errorCode);
+        return finish(TCP_FAILED);
+    }
+    ZRK_LOG(DEBUG) << d_host.name << ": CONNECT successful on socket " << handle << " for host " << address();
     const ConnectionParameters& parameters = d_host.connectionParameters;
-    d_channel = std::make_unique<apiso::Channel>(std::move(socket), d_settings.channels);
-    d_channel->setReadOnlyNeeded(true);  // the rest is for the socket's next owner
-    if (parameters.keepAlive.disable && d_channel->setSocketOption(SO_KEEPALIVE, SOL_SOCKET, 0) != 0) {
+    if (parameters.keepAlive.disable && socket->setOption(SOL_SOCKET, SO_KEEPALIVE, 0) != 0) {
         ZRK_LOG(WARN) << d_host.name << ": Failed to disable KeepAlive";
     }
+    d_channel = std::make_unique<apiso::Channel>(std::move(socket), d_settings.channels);
+    d_channel->setReadOnlyNeeded(true);  // the rest is for the socket's next owner
 
     const auto deadline = qors::SystemTime::nowRealtimeClock() + qors::TimeInterval(parameters.negotiationTimeout, 0);
-    d_timer = d_settings.channels.eventManager->registerTimer(deadline,
-                                                              [self = shared_from_this()] { self->finish(TIMED_OUT); });
+    d_timer = eventManager().registerTimer(deadline, [self = shared_from_this()] { self->onTimeout(); });
+    if (d_timer != -1) return negotiate();
+    ZRK_LOG(WARN) << d_host.name << ": Failed to start KAVMUX negotiator for host " << address();
+    finish(INTERNAL_ERROR);
+}
 
-    apism::KavmuxSessionNegotiator::Settings settings;
+void ApiConnector::negotiate() {
+    Handshake::Settings settings;
     settings.applicationVersion = d_settings.applicationVersion;
-    settings.features = parameters.features;
-    if (d_settings.describeHost) settings.features += d_settings.describeHost(d_channel->localAddress());
+    settings.protocolVersion = d_settings.protocolVersion;
+    settings.features = d_host.connectionParameters.features;
+    if (d_settings.featureOverrider) d_settings.featureOverrider(&settings.features, *d_channel);
+    if (d_settings.compressionProvider) d_settings.compressionProvider(&settings.compressions);
     settings.productType = d_settings.productType;
-    const auto negotiator = d_negotiator = std::make_shared<apism::KavmuxSessionNegotiator>(
-        d_channel.get(), apism::KavmuxSessionNegotiator::CLIENT_SIDE, std::move(settings),
-        [self = shared_from_this()](int result, const apism::SessionInfo& info) { self->onNegotiated(result, info); });
+    settings.serialNumber = d_settings.serialNumber;
+    const auto negotiator = d_negotiator = std::make_shared<Handshake>(
+        d_channel.get(), Handshake::CLIENT_SIDE, std::move(settings), completion(&ApiConnector::onNegotiated));
     negotiator->start();
 }
 
 void ApiConnector::onNegotiated(int result, const apism::SessionInfo& info) {
+    ZRK_LOG_CATEGORY("ApiConnector::negotiatorCallback");
+    d_info = info;
     d_negotiator = nullptr;
-    if (result != apism::KavmuxSessionNegotiator::e_SUCCESS) {
-        ZRK_LOG(WARN) << d_host.name << ": Session negotiation failed for " << d_host.host << ':' << d_host.port
-                      << " result = " << result;
+    if (result != Handshake::e_SUCCESS) {
+        ZRK_LOG(WARN) << d_host.name << ": Session negotiation failed for " << address() << " result = " << result;
         return finish(NEGOTIATION_FAILED);
     }
-    d_info = info;
-    if (!d_host.connectionParameters.supportSsl) return finish(SUCCESS, d_channel->release());
-
-    const auto onDecided = [self = shared_from_this()](int sslResult, std::unique_ptr<qavso::StreamSocket> socket) {
-        if (sslResult == SslNegotiator::SUCCESS) return self->finish(SUCCESS, std::move(socket));
-        ZRK_LOG(INFO) << self->d_host.name << ": Error during SSL negotiation with " << self->d_host.host << ':'
-                      << self->d_host.port << ": " << SslNegotiator::toString(sslResult);
-        self->finish(SSL_FAILED);
-    };
+    if (!d_host.connectionParameters.supportSsl) {
+        ZRK_LOG(DEBUG) << d_host.name << ": No SSL needed for " << d_host.host;
+        return onDecided(SslNegotiator::SUCCESS, d_channel->release());
+    }
+    if (!d_settings.sslNegotiatorFactory) {
+        ZRK_LOG(INFO) << "Host '" << d_host.name << "'(" << address()
+                      << ") requires SSL, but no SslNegotiator available";
+        return finish(NO_SSL_NEGOTIATOR);
+    }
     const auto negotiator = d_sslNegotiator =
-        d_settings.sslNegotiatorFactory->create(onDecided, std::move(d_channel), &d_info);
+        d_settings.sslNegotiatorFactory->create(completion(&ApiConnector::onDecided), std::move(d_channel), &d_info);
     if (const int rc = negotiator->startSslNegotiation()) {
         ZRK_LOG(INFO) << "Failed to start the SSL negotiation, rc=" << rc;
         finish(SSL_FAILED);
     }
 }
 
-// What is under way is dropped, and the connection closed, unless its socket is given on.
-void ApiConnector::finish(int result, std::unique_ptr<qavso::StreamSocket> socket) {
+void ApiConnector::onDecided(int result, Socket socket) {
+    ZRK_LOG_CATEGORY("ApiConnector::sslCompletedCallback");
+    d_sslNegotiator = nullptr;
+    if (result != SslNegotiator::SUCCESS) {
+        ZRK_LOG(INFO) << d_host.name << ": Error during SSL negotiation with " << address() << ": "
+                      << SslNegotiator::toString(result);
+        return finish(SSL_FAILED);
+    }
+    ZRK_LOG(DEBUG) << d_host.name << ": Completed SSL negotiation with " << address() << " successfully.";
+    if (!d_settings.socketTransformerFactory) {
+        ZRK_LOG(DEBUG) << d_host.name << ": No socket transformation needed for " << d_host.host;
+        return onTransformed(SocketTransformer::SUCCESS, std::move(socket));
+    }
+    const auto transformer = d_transformer = d_settings.socketTransformerFactory->create(
+        std::move(socket), d_info, completion(&ApiConnector::onTransformed));
+    if (const int rc = transformer->start()) {
+        ZRK_LOG(INFO) << "Failed to start the socket transformation, rc=" << rc;
+        finish(TRANSFORMATION_FAILED);
+    }
+}
+
+void ApiConnector::onTransformed(int result, Socket socket) {
+    ZRK_LOG_CATEGORY("ApiConnector::socketTransformCompletedCallback");
+    const auto transformer = std::exchange(d_transformer, nullptr);  // nothing to cancel
+    if (result != SocketTransformer::SUCCESS) {
+        ZRK_LOG(INFO) << "Error during socket transformation for " << d_info << ": "
+                      << SocketTransformer::toString(result);
+        return finish(TRANSFORMATION_FAILED);
+    }
+    ZRK_LOG(DEBUG) << "Completed socket transformation for " << d_info << " successfully.";
+    finish(SUCCESS, std::move(socket));
+}
+
+void ApiConnector::onTimeout() {
+    ZRK_LOG_CATEGORY("ApiConnector::timeout");
+    d_timer = 0;
+    ZRK_LOG(INFO) << d_host.name << ": Timeout while establishing connection to " << address();
+    if (d_negotiator) {
+        ZRK_LOG(INFO) << d_host.name << ": Timer triggered while doing KAVMUX session negotiation.  Cancelling.";
+    }
+    finish(TIMED_OUT);
+}
+
+void ApiConnector::onCancel() {
+    ZRK_LOG_CATEGORY("ApiConnector::negotiatorCallback");
+    if (d_negotiator) ZRK_LOG(INFO) << d_host.name << ": Connection cancelled. Releasing channel and socket.";
+    finish(CANCELLED);
+}
+
+// The first result is the only one. What is under way is dropped, and the connection closed, unless its socket is given
+// on.
+void ApiConnector::finish(int result, Socket socket) {
     const auto self = shared_from_this();
     const ResultCallback callback = std::exchange(d_callback, nullptr);
     if (!callback) return;
-    d_settings.channels.eventManager->deregisterTimer(d_timer);
-    if (const auto negotiator = std::exchange(d_negotiator, nullptr)) negotiator->cancel();
-    if (const auto negotiator = std::exchange(d_sslNegotiator, nullptr)) negotiator->cancel();
+    eventManager().deregisterTimer(d_timer);
+    if (const auto stage = std::exchange(d_negotiator, nullptr)) stage->cancel();
+    if (const auto stage = std::exchange(d_sslNegotiator, nullptr)) stage->cancel();
+    if (const auto stage = std::exchange(d_transformer, nullptr)) stage->cancel();
     d_channel = nullptr;
-    ZRK_LOG(DEBUG) << d_host.name << ": " << resultName(result);
     callback(result, std::move(socket), d_info);
 }
 

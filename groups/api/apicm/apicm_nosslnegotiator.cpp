@@ -6,11 +6,15 @@
 namespace Tarnwell::apicm {
 namespace {
 
-ZRK_LOG_CATEGORY("NoSslNegotiator");
+ZRK_LOG_CATEGORY("NoSslNegotiator::readCallback");
+constinit qutl::CategoryHolder s_startCategory;
 
 using apimsg::MessageType;
 
 }  // namespace
+
+constinit const NoSslNegotiator::Dialect NoSslNegotiator::DIALECT{
+    {s_startCategory, "NoSslNegotiator::startSslNegotiation"}, zrkLogScope, TIMEOUT, FAILED};
 
 void NoSslNegotiator::onMessage(const apism::FirstMessage& message, const qenbb::Blob&) {
     const char* const name = MessageType::toString(message.type);

@@ -8,9 +8,11 @@ namespace Tarnwell::apicm {
 class NoSslNegotiator : public ReadingNegotiator {
 public:
     NoSslNegotiator(Callback callback, std::unique_ptr<apism::AsyncChannel> channel)
-        : ReadingNegotiator(std::move(callback), std::move(channel), TIMEOUT, FAILED) {}
+        : ReadingNegotiator(std::move(callback), std::move(channel), DIALECT) {}
 
 private:
+    static const Dialect DIALECT;
+
     void onMessage(const apism::FirstMessage& message, const qenbb::Blob& data) override;
 };
 

@@ -44,6 +44,12 @@ TEST(NoSslNegotiator, takesAliveForAPlainConnection) {
     }
 }
 
+TEST(NoSslNegotiator, asksForNoByteBehindTheShortestAlive) {
+    Attempt attempt;
+    attempt.channel->receive({"\1\x86\3\xd8\0\0\0\x08", 8});
+    EXPECT_EQ(attempt.result, SslNegotiator::SUCCESS);
+}
+
 TEST(NoSslNegotiator, refusesAllElse) {
     using std::string_literals::operator""s;
     const std::string startTls = "\0\0\4\xb0\0\0\0\x18"s + std::string(6, '\0') + "\1"s + std::string(9, '\0');

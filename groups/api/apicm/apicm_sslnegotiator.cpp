@@ -3,16 +3,9 @@
 #include <iterator>
 #include <utility>
 
-#include "qutl_log.h"
-
 namespace Tarnwell::apicm {
-namespace {
-
-ZRK_LOG_CATEGORY("SslNegotiator");
 
 using apism::FirstMessage;
-
-}  // namespace
 
 const char* SslNegotiator::toString(int result) {
     static constexpr const char* names[] = {"SUCCESS",      "TIMEOUT",       "FAILED", "SSL_HANDSHAKE_FAILED",
@@ -20,22 +13,24 @@ const char* SslNegotiator::toString(int result) {
     return result >= 0 && result < int{std::size(names)} ? names[result] : "<unknown resultcode>";
 }
 
-ReadingNegotiator::ReadingNegotiator(Callback callback, std::unique_ptr<apism::AsyncChannel> channel, Result lost,
-                                     Result damaged)
+ReadingNegotiator::ReadingNegotiator(Callback callback, std::unique_ptr<apism::AsyncChannel> channel,
+                                     const Dialect& dialect)
     : d_channel(std::move(channel)),
       d_peer(d_channel->peerAddress()),
       d_callback(std::move(callback)),
-      d_lost(lost),
-      d_damaged(damaged) {}
+      d_dialect(dialect) {}
 
 ReadingNegotiator::~ReadingNegotiator() { ReadingNegotiator::cancel(); }
 
 int ReadingNegotiator::startSslNegotiation() {
     if (std::exchange(d_isStarted, true)) {
-        ZRK_LOG(WARN) << "SSL negotiation already started, cannot call 'startSslNegotiation' multiple times!";
+        ZRK_LOG_TO(d_dialect.startCategory, WARN)
+            << "SSL negotiation already started, cannot call 'startSslNegotiation' multiple times!";
         return -1;
     }
-    return readMessages();
+    const int rc = readMessages();
+    if (rc != 0) ReadingNegotiator::cancel();
+    return rc;
 }
 
 void ReadingNegotiator::cancel() {
@@ -44,9 +39,10 @@ void ReadingNegotiator::cancel() {
 }
 
 void ReadingNegotiator::finish(int result, std::unique_ptr<qavso::StreamSocket> socket) {
+    const Callback callback = std::exchange(d_callback, nullptr);  // first: closing ends the read
+    if (!callback) return;
     if (d_channel) d_channel->close();
-    const Callback callback = std::exchange(d_callback, nullptr);
-    if (result == SUCCESS && !socket) result = d_lost;  // a moment ago
+    if (result == SUCCESS && !socket) result = d_dialect.lost;  // a moment ago
     callback(result, std::move(socket));
 }
 
@@ -57,16 +53,20 @@ int ReadingNegotiator::readMessages() {
             if (const auto self = weak.lock()) self->onRead(status, numConsumed, numNeeded, data);
         });
     if (rc == 0) return 0;
-    ZRK_LOG(WARN) << "Failed to enqueue read request, rc = " << rc;
+    ZRK_LOG_TO(d_dialect.startCategory, WARN) << "Failed to enqueue read request, rc = " << rc;
     return -2;
 }
 
 void ReadingNegotiator::onRead(int status, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
     if (isFinished()) return;
-    if (status != qavmt::AsyncChannel::RESULT_SUCCESS) {
-        ZRK_LOG(WARN) << "Read from " << d_peer << " failed, status=" << status;
-        return finish(d_lost);
+    const bool hasData = status == qavmt::AsyncChannel::RESULT_SUCCESS;
+    ZRK_LOG_TO(d_dialect.readCategory, TRACE)
+        << "status = " << status << ", msg.data()->length() = " << (hasData ? data.length() : -1);
+    if (!hasData) {
+        ZRK_LOG_TO(d_dialect.readCategory, WARN) << "Read from " << d_peer << " failed, status=" << status;
+        return finish(d_dialect.lost);
     }
+    ZRK_LOG_TO(d_dialect.readCategory, TRACE) << "Got data of length " << data.length() << " status: " << status;
     FirstMessage message;
     const int rc = message.read(data);
     if (rc > 0) {
@@ -74,8 +74,8 @@ void ReadingNegotiator::onRead(int status, int* numConsumed, int* numNeeded, con
         return;
     }
     if (rc < 0) {
-        ZRK_LOG(WARN) << "Damaged message from " << d_peer;
-        return finish(d_damaged);
+        ZRK_LOG_TO(d_dialect.readCategory, WARN) << "Damaged message from " << d_peer;
+        return finish(d_dialect.damaged);
     }
     *numConsumed = static_cast<int>(message.length);
     onMessage(message, data);

@@ -9,12 +9,13 @@
 #include "apism_sessioninfo.h"
 #include "qavso_streamsocket.h"
 #include "qor_function.h"
+#include "qutl_log.h"
 
 namespace Tarnwell::apicm {
 
 class SslNegotiator {
 public:
-    enum Result { SUCCESS, TIMEOUT, FAILED, SSL_HANDSHAKE_FAILED, AUTH_FAILURE, INTERNAL_ERROR };
+    enum Result { SUCCESS, TIMEOUT, FAILED, SSL_HANDSHAKE_FAILED, AUTH_FAILURE, INTERNAL_ERROR, CANCELLED };
     static const char* toString(int result);
 
     // Called at most once, on the channel's thread: with the connection's socket after a success, else without. It may
@@ -25,7 +26,7 @@ public:
 
     [[nodiscard]] virtual int startSslNegotiation() = 0;  // another result than 0: there will be no callback
 
-    // Closes the connection, without a callback. On the channel's thread.
+    // Closes the connection, unless it has been given on; the callback may be told. On the channel's thread.
     virtual void cancel() = 0;
 };
 
@@ -36,11 +37,17 @@ public:
     ~ReadingNegotiator() override;
 
     int startSslNegotiation() override;  // -1 when it was started before, -2 when the channel is closed
-    void cancel() override;
+    void cancel() override;              // without a callback
 
 protected:
-    // The results when the connection is lost, and when a message is damaged.
-    ReadingNegotiator(Callback callback, std::unique_ptr<apism::AsyncChannel> channel, Result lost, Result damaged);
+    // What sets one kind of negotiator apart from another.
+    struct Dialect {
+        qutl::CategoryScope startCategory, readCategory;
+        Result lost, damaged;  // when the connection is lost, and when a message is damaged
+    };
+
+    // The dialect is never destroyed.
+    ReadingNegotiator(Callback callback, std::unique_ptr<apism::AsyncChannel> channel, const Dialect& dialect);
 
     virtual void onMessage(const apism::FirstMessage& message, const qenbb::Blob& data) = 0;
 
@@ -55,7 +62,7 @@ private:
     void onRead(int status, int* numConsumed, int* numNeeded, const qenbb::Blob& data);
 
     Callback d_callback;  // none once finished
-    const Result d_lost, d_damaged;
+    const Dialect& d_dialect;
     bool d_isStarted = false;
 };
 
