@@ -132,7 +132,6 @@ bool takeVersion(Scanner* scanner, int* majorVersion, int* minorVersion) {
 // False where a colon is followed by no port.
 bool takeHost(Scanner* scanner, HttpHost* host) {
     host->name = scanner->takeUntilAny(" \t:");
-    host->port.reset();
     return !acceptMark(scanner, ':') || takeNumber(scanner, &host->port.emplace());
 }
 
@@ -330,6 +329,11 @@ int HttpHeaderParser::parseIntValue(int* value, std::string_view text) { return 
 
 int HttpHeaderParser::parseInt64Value(int64_t* value, std::string_view text) { return parseInteger(value, text); }
 
+int HttpHeaderParser::parseStringValue(std::string* value, std::string_view text) {
+    *value = text;
+    return 0;
+}
+
 int HttpHeaderParser::parseDatetimeValue(qent::Datetime* value, std::string_view text) {
     qent::DatetimeTz local;
     return parseDatetime(&local, value, text);
@@ -342,6 +346,7 @@ int HttpHeaderParser::parseDatetimeTzValue(qent::DatetimeTz* value, std::string_
 
 int HttpHeaderParser::parseHostValue(HttpHost* host, std::string_view text) {
     Scanner scanner(text);
+    *host = {};
     return takeHost(&scanner, host) && (host->port || scanner.isAtEnd()) ? 0 : -1;
 }
 
@@ -354,7 +359,6 @@ int HttpHeaderParser::parseContentTypeValue(ContentTypeFields* fields, std::stri
         return isNext;
     };
 
-    *fields = {};
     scanner.skipBlanksAndComments();
     const auto type = scanner.takeToken();
     scanner.skipBlanksAndComments();
@@ -393,7 +397,6 @@ int HttpHeaderParser::parseViaValue(ViaFields* fields, std::string_view text) {
         return token;
     };
 
-    *fields = {};
     fields->protocolVersion = takeToken();
     if (scanner.accept('/')) {
         fields->protocolName = std::exchange(fields->protocolVersion, {});

@@ -40,10 +40,13 @@ struct HttpHeaderParser {
 
     [[nodiscard]] static int parseIntValue(int* value, std::string_view text);
     [[nodiscard]] static int parseInt64Value(int64_t* value, std::string_view text);
+    static int parseStringValue(std::string* value, std::string_view text);  // every text is one
     // In the layouts of RFC 1123, RFC 850 and asctime(). The first gives UTC.
     [[nodiscard]] static int parseDatetimeValue(qent::Datetime* value, std::string_view text);
     [[nodiscard]] static int parseDatetimeTzValue(qent::DatetimeTz* value, std::string_view text);
     [[nodiscard]] static int parseHostValue(HttpHost* host, std::string_view text);
+    // These two leave the fields as they are for which the text has no part.
+    //
     // -1: no type or no subtype; -2: malformed.
     [[nodiscard]] static int parseContentTypeValue(ContentTypeFields* fields, std::string_view text);
     // -1: incomplete; -2: the port is no number.

@@ -204,6 +204,9 @@ TEST(HttpHeaderParser, readsProxiesOnTheWay) {
     EXPECT_EQ(fields.receivedBy.port, 8080);
     EXPECT_EQ(fields.comment, "(fast)");
     ASSERT_EQ(Parser::parseViaValue(&fields, "1.0 fred"), 0);
+    EXPECT_EQ(fields.receivedBy.port, 8080);
+    fields = {};
+    ASSERT_EQ(Parser::parseViaValue(&fields, "1.0 fred"), 0);
     EXPECT_FALSE(fields.protocolName || fields.receivedBy.port || fields.comment);
     for (const char* text : {"", "1.0", "HTTP/", "HTTP/1.0"}) EXPECT_EQ(Parser::parseViaValue(&fields, text), -1);
     EXPECT_EQ(Parser::parseViaValue(&fields, "1.0 fred:x"), -2);
