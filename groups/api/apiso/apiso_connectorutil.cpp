@@ -3,6 +3,7 @@
 #include "apiso_socks5connector.h"
 #include "apiso_socks5netconnector.h"
 #include "apiso_tcpconnector.h"
+#include "qors_assert.h"
 
 namespace Tarnwell::apiso {
 
@@ -18,7 +19,11 @@ std::unique_ptr<Connector> ConnectorUtil::createConnector(bool useNetworkConnect
     if (useNetworkConnector) return std::make_unique<Socks5NetConnector>(socks5Servers, eventManager, configuration);
 
     std::vector<qavso::Endpoint> servers;
-    for (const auto& proxy : socks5Servers.proxies(0)) servers.push_back(proxy.address);
+    for (const auto& proxy : socks5Servers.proxies(0)) {
+        const int port = proxy.address.port;
+        QORS_ASSERT_OPT(0 <= port && port <= 65535);
+        servers.push_back(proxy.address);
+    }
     return std::make_unique<Socks5Connector>(minSourcePort, maxSourcePort, configuration.connectionTimeout, servers,
                                              eventManager);
 }

@@ -158,6 +158,8 @@ TEST_F(ConnectingThroughProxies, tellsWhyTheLastProxyFailed) {
         {{""}, 4, "FAIL_METHOD_RESPONSE_READ", "error reading method response, rc 0"},
         {{"\5\xff"}, 5, "FAIL_UNSUPPORTED_METHOD", "proxy server rejected all authentication methods"},
         {{NO_AUTHENTICATION, ""}, 7, "FAIL_CONNECT_RESPONSE_READ", "connect response: error reading: 0"},
+        {{NO_AUTHENTICATION, "\5\0\0\5"s}, 7, "FAIL_CONNECT_RESPONSE_READ", "received invalid address type: \5"},
+        {{NO_AUTHENTICATION, "\4\6\0\1"s}, 13, "FAIL_CONNECT_TTL_EXPIRED", "invalid SOCK version, expected 5, got \4"},
         {{NO_AUTHENTICATION, "\5\2\0\1"s},
          9,
          "FAIL_CONNECT_CONNECTION_NOT_ALLOWED",

@@ -14,7 +14,8 @@ Negotiator::Negotiator(Socket socket, const Exchange& exchange, qavmt::TcpTimerE
       d_eventManager(eventManager),
       d_callback(std::move(callback)) {}
 
-void Negotiator::negotiate(const qors::TimeInterval& timeout) {
+void Negotiator::negotiate(const qors::TimeInterval& timeout, Log::Callback log) {
+    d_log = std::move(log);
     const auto self = shared_from_this();
     if (timeout != qors::TimeInterval()) {
         d_timer = d_eventManager->registerTimer(qors::SystemTime::nowRealtimeClock() + timeout, [self] {
@@ -45,9 +46,12 @@ void Negotiator::onReadable() {
 
 void Negotiator::proceed() {
     // The socket has room: all that was sent before has been answered.
-    const std::string request = d_exchange.takeRequest();
-    if (!request.empty() && d_socket->write(request.data(), request.size()) != std::ssize(request)) {
-        d_exchange.failToSend();
+    if (const std::string request = d_exchange.takeRequest(); !request.empty()) {
+        if (d_socket->write(request.data(), request.size()) != std::ssize(request)) {
+            d_exchange.failToSend();
+        } else if (d_log && !d_exchange.logText().empty()) {
+            d_log(Log::e_DEBUG, d_exchange.logText());
+        }
     }
     if (d_exchange.numWanted() == 0) finish(d_exchange.outcome());
 }
@@ -61,7 +65,7 @@ void Negotiator::finish(const Exchange::Outcome& outcome) {
 
 Negotiator::Socket Negotiator::takeSocket() {
     if (!d_socket) return nullptr;
-    if (d_timer != 0) d_eventManager->deregisterTimer(d_timer);
+    d_eventManager->deregisterTimer(d_timer);
     d_eventManager->deregisterSocket(d_socket->handle());
     return std::move(d_socket);
 }

@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "apiso_log.h"
 #include "qavmt_tcptimereventmanager.h"
 #include "qavs5_exchange.h"
 #include "qavso_inetstreamsocket.h"
@@ -19,7 +20,8 @@ public:
     Negotiator(Socket socket, const qavs5::Exchange& exchange, qavmt::TcpTimerEventManager* eventManager,
                Callback callback);
 
-    void negotiate(const qors::TimeInterval& timeout);  // zero: without limit. May call back at once
+    // A time-out of zero is none. May call back at once.
+    void negotiate(const qors::TimeInterval& timeout, Log::Callback log = {});
 
     void cancel();  // closes the socket; doesn't call back
 
@@ -33,6 +35,7 @@ private:
     qavs5::Exchange d_exchange;
     qavmt::TcpTimerEventManager* const d_eventManager;
     const Callback d_callback;
+    Log::Callback d_log;
     int d_timer = 0;
 };
 

@@ -8,13 +8,11 @@
 #include "apiso_socketopener.h"
 #include "qors_assert.h"
 #include "qors_systemtime.h"
-#include "qutl_log.h"
+#include "qutl_text.h"
 
 namespace Tarnwell::apiso {
 
 namespace {
-
-ZRK_LOG_CATEGORY("apiso_socks5netconnector.logger");
 
 using qavs5::DetailedStatus;
 using qavs5::Exchange;
@@ -26,7 +24,7 @@ constexpr const char* STEP_FAILURES[] = {"",
                                          "Unable to set REUSEADDR option.",
                                          "Unable to set linger option.",
                                          "Unable to set KEEPALIVE option.",
-                                         "",
+                                         "Unable to set TCPNODELAY option.",
                                          "Unable to connect: "};
 
 // Takes the next proxy of this level and the first of each level behind it. Where the level has no more, that of the
@@ -44,13 +42,13 @@ bool chooseNextProxies(std::vector<size_t>* chosen, const qavs5::NetworkDescript
 struct NetworkConnector::Shared {
     const qavs5::NetworkDescription servers;
     qavmt::TcpTimerEventManager* const eventManager;
-    SourcePorts sourcePorts;
+    const int minSourcePort, maxSourcePort;
 };
 
 // All its work runs on the event manager's thread.
 class NetworkConnector::Attempt : public std::enable_shared_from_this<Attempt> {
 public:
-    Attempt(std::shared_ptr<Shared> shared, AttemptCallback callback, const qors::TimeInterval& proxyTimeout,
+    Attempt(std::shared_ptr<const Shared> shared, AttemptCallback callback, const qors::TimeInterval& proxyTimeout,
             const qors::TimeInterval& totalTimeout, const qavso::Endpoint& destination)
         : d_shared(std::move(shared)),
           d_callback(std::move(callback)),
@@ -59,7 +57,8 @@ public:
           d_destination(destination),
           d_chosen(d_shared->servers.numLevels()) {}
 
-    void start() {
+    void start(Log::Callback log) {
+        d_log = std::move(log);
         d_isStarted = true;
         d_shared->eventManager->execute([self = shared_from_this()] {
             if (self->d_hasEnded) return;
@@ -76,6 +75,14 @@ public:
     }
 
 private:
+    template <class... Parts>
+    void log(Log::Severity severity, const Parts&... parts) const {
+        if (!d_log) return;
+        std::string text;
+        (qutl::appendText(&text, parts), ...);
+        d_log(severity, text);
+    }
+
     const qavs5::ProxyDescription& chosenProxy(size_t level) const {
         return d_shared->servers.proxies(level)[d_chosen[level]];
     }
@@ -90,8 +97,8 @@ private:
     void connectToProximateProxy() {
         DetailedStatus failure{"TCP connect to first-level proxy.", {}};
         for (; d_chosen[0] < d_shared->servers.numProxies(0); ++d_chosen[0]) {
-            ZRK_LOG(DEBUG) << "connecting to " << d_destination << ": Try TCP connect to proximate proxy (level 0) "
-                           << d_chosen[0] << " at address " << chosenProxy(0).address;
+            log(Log::e_DEBUG, "Try TCP connect to proximate proxy (level 0) ", d_chosen[0], " at address ",
+                chosenProxy(0).address);
             if (startToConnect(chosenProxy(0).address, &failure)) return;
         }
         finish(e_ERROR, failure);
@@ -104,7 +111,11 @@ private:
             failure->description = "Unable to resolve " + proxy.hostname + ", error code " + std::to_string(result);
             return false;
         }
-        const auto step = SocketOpener::open(&d_socket, &d_shared->sourcePorts, address, &result);
+        const auto prepare = [this](int handle, bool hasNoDelay) {
+            bindSourcePort(handle);
+            return hasNoDelay;
+        };
+        const auto step = SocketOpener::open(&d_socket, address, prepare, &result);
         if (step != SocketOpener::e_OPENED) {
             failure->description = STEP_FAILURES[step];
             if (step != SocketOpener::e_CONNECT) return false;
@@ -123,6 +134,18 @@ private:
         return false;
     }
 
+    // To the first one that is free.
+    void bindSourcePort(int handle) const {
+        const int minimum = d_shared->minSourcePort, maximum = d_shared->maxSourcePort;
+        if (minimum == 0) return;
+        for (int port = minimum; port <= maximum; ++port) {
+            if (qavso::SocketImpUtil::bind(handle, qavso::IPv4Address(INADDR_ANY, port)) != 0) continue;
+            return log(Log::e_DEBUG, "requested source range ", minimum, "..", maximum, ", bound source port ", port);
+        }
+        log(Log::e_WARN, "Unable to bind source address to a port between ", minimum, " and ", maximum,
+            ", will use a system-assigned port");
+    }
+
     void onConnect(bool hasTimedOut) {
         auto socket = takeSocket();
         if (!socket) return;
@@ -134,9 +157,7 @@ private:
             result = -2;
             (void)socket->socketOption(&error, SOL_SOCKET, SO_ERROR);
         }
-        ZRK_LOG(DEBUG) << "connecting to " << d_destination
-                       << ": TCP connect to proximate proxy (level 0) concluded with result " << result
-                       << " errno=" << error;
+        log(Log::e_DEBUG, "TCP connect to proximate proxy (level 0) concluded with result ", result, " errno=", error);
         d_level = 0;
         if (result == 0) return negotiateNextLevel(std::move(socket));
 
@@ -152,21 +173,20 @@ private:
     void negotiateNextLevel(Negotiator::Socket socket) {
         const bool isLast = d_level + 1 == d_chosen.size();
         const qavso::Endpoint& nextHop = isLast ? d_destination : chosenProxy(d_level + 1).address;
-        ZRK_LOG(DEBUG) << "connecting to " << d_destination << ": negotiate with proxy " << d_chosen[d_level]
-                       << " at level " << d_level << " to connect to " << nextHop;
+        log(Log::e_DEBUG, "negotiate with proxy ", d_chosen[d_level], " at level ", d_level, " to connect to ",
+            nextHop);
         const auto negotiator = std::make_shared<Negotiator>(
             std::move(socket), Exchange(nextHop, chosenProxy(d_level).credentials), d_shared->eventManager,
             [self = shared_from_this()](const Exchange::Outcome& outcome, Negotiator::Socket tunnel) {
                 self->onNegotiated(outcome, std::move(tunnel));
             });
         d_negotiator = negotiator;
-        negotiator->negotiate(d_proxyTimeout);
+        negotiator->negotiate(d_proxyTimeout, d_log);
     }
 
     void onNegotiated(const Exchange::Outcome& outcome, Negotiator::Socket socket) {
-        ZRK_LOG(DEBUG) << "connecting to " << d_destination << ": negotiation with proxy at level " << d_level
-                       << " concluded with result " << (outcome.failure == Exchange::e_NONE ? 0 : -2) << ": [ \""
-                       << outcome.description << "\" ]";
+        log(Log::e_DEBUG, "negotiation with proxy at level ", d_level, " concluded with result ",
+            outcome.failure == Exchange::e_NONE ? 0 : -2, ": ", DetailedStatus{outcome.description, {}});
         if (outcome.failure != Exchange::e_NONE) {
             const qavso::Endpoint& proxy = chosenProxy(d_level).address;
             if (chooseNextProxies(&d_chosen, d_shared->servers, d_level)) return connectToProximateProxy();
@@ -180,22 +200,23 @@ private:
         if (std::exchange(d_hasEnded, true)) return;
         if (const auto negotiator = d_negotiator.lock()) negotiator->cancel();
         takeSocket();
-        if (d_totalTimer != 0) d_shared->eventManager->deregisterTimer(d_totalTimer);
+        d_shared->eventManager->deregisterTimer(d_totalTimer);
         d_callback(status, socketHandle, detailedStatus);
     }
 
     Negotiator::Socket takeSocket() {
         if (!d_socket) return nullptr;
-        if (d_connectTimer != 0) d_shared->eventManager->deregisterTimer(d_connectTimer);
+        d_shared->eventManager->deregisterTimer(std::exchange(d_connectTimer, 0));
         d_shared->eventManager->deregisterSocket(d_socket->handle());
         return std::move(d_socket);
     }
 
-    const std::shared_ptr<Shared> d_shared;
+    const std::shared_ptr<const Shared> d_shared;
     const AttemptCallback d_callback;
     const qors::TimeInterval d_proxyTimeout, d_totalTimeout;
     const qavso::Endpoint d_destination;
 
+    Log::Callback d_log;
     std::atomic<bool> d_isStarted{false};
     bool d_hasEnded = false;
     int d_totalTimer = 0, d_connectTimer = 0;
@@ -207,7 +228,9 @@ private:
 
 NetworkConnector::NetworkConnector(const qavs5::NetworkDescription& socks5Servers,
                                    qavmt::TcpTimerEventManager* eventManager, int minSourcePort, int maxSourcePort)
-    : d_shared(new Shared{socks5Servers, eventManager, SourcePorts(minSourcePort, maxSourcePort)}) {
+    : d_shared(new Shared{socks5Servers, eventManager, minSourcePort, maxSourcePort}) {
+    QORS_ASSERT_OPT((minSourcePort == 0 && maxSourcePort == 0) ||
+                    (1 <= minSourcePort && minSourcePort <= maxSourcePort && maxSourcePort <= 65535));
     QORS_ASSERT_OPT(qavs5::NetworkDescriptionUtil::isWellFormed(socks5Servers));
 }
 
@@ -218,7 +241,7 @@ NetworkConnector::AttemptHandle NetworkConnector::createAttempt(AttemptCallback 
     return std::make_shared<Attempt>(d_shared, std::move(callback), proxyTimeout, totalTimeout, destination);
 }
 
-void NetworkConnector::startAttempt(const AttemptHandle& attempt) { attempt->start(); }
+void NetworkConnector::startAttempt(const AttemptHandle& attempt, Log::Callback log) { attempt->start(std::move(log)); }
 
 void NetworkConnector::cancelAttempt(const AttemptHandle& attempt) { attempt->cancel(); }
 

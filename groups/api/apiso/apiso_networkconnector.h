@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "apiso_log.h"
 #include "qavmt_tcptimereventmanager.h"
 #include "qavs5_networkdescription.h"
 
@@ -20,7 +21,8 @@ public:
     class Attempt;
     using AttemptHandle = std::shared_ptr<Attempt>;
 
-    // The description is well-formed. The event manager outlives all attempts; the connector needn't.
+    // The description is well-formed, and the source ports are a range of ports or both 0. The event manager outlives
+    // all attempts; the connector needn't.
     NetworkConnector(const qavs5::NetworkDescription& socks5Servers, qavmt::TcpTimerEventManager* eventManager,
                      int minSourcePort = 0, int maxSourcePort = 0);
 
@@ -29,13 +31,13 @@ public:
     AttemptHandle createAttempt(AttemptCallback callback, const qors::TimeInterval& proxyTimeout,
                                 const qors::TimeInterval& totalTimeout, const qavso::Endpoint& destination) const;
 
-    void startAttempt(const AttemptHandle& attempt);   // once
+    void startAttempt(const AttemptHandle& attempt, Log::Callback log = {});  // once
     void cancelAttempt(const AttemptHandle& attempt);  // an attempt that wasn't started calls back at once
 
 private:
     struct Shared;  // by the attempts
 
-    const std::shared_ptr<Shared> d_shared;
+    const std::shared_ptr<const Shared> d_shared;
 };
 
 }  // namespace Tarnwell::apiso

@@ -87,6 +87,32 @@ TEST_F(ConnectingThroughANetwork, looksForAChainThatWorks) {
     EXPECT_EQ(d_eventManager.numEvents(), 0);
 }
 
+TEST_F(ConnectingThroughANetwork, logsItsSteps) {
+    ScriptedProxy proxy({{"\5\0"s, "\5\4\0\1"s}});
+    qavs5::NetworkDescription network;
+    network.appendProxy(0, proxy.address());
+    const int takenPort = proxy.address().port;
+    NetworkConnector connector(network, &d_eventManager, takenPort, takenPort);
+    std::promise<void> hasEnded;
+    std::vector<std::string> lines;
+    connector.startAttempt(connector.createAttempt([&](auto...) { hasEnded.set_value(); }, {}, {}, {"d", 1}),
+                           [&](int severity, std::string_view text) {
+                               lines.push_back(std::to_string(severity).append(" ").append(text));
+                           });
+    hasEnded.get_future().wait();
+    const std::string port = std::to_string(takenPort);
+    EXPECT_THAT(lines,
+                testing::ElementsAre("5 Try TCP connect to proximate proxy (level 0) 0 at address 127.0.0.1:" + port,
+                                     "3 Unable to bind source address to a port between " + port + " and " + port +
+                                         ", will use a system-assigned port",
+                                     "5 TCP connect to proximate proxy (level 0) concluded with result 0 errno=0",
+                                     "5 negotiate with proxy 0 at level 0 to connect to d:1",
+                                     "5 request connection to domainname d:1",
+                                     "5 negotiation with proxy at level 0 concluded with result -2: [ \"connect "
+                                     "response: status: host unreachable\" ]"));
+    EXPECT_EQ(d_eventManager.disable(), 0);
+}
+
 TEST_F(ConnectingThroughANetwork, endsOnce) {
     const Listener silent;
     qavs5::NetworkDescription network;

@@ -75,7 +75,7 @@ struct Socks5Connector::Core : std::enable_shared_from_this<Core> {
         }
         ZRK_LOG(DEBUG) << "Connected to socks5 server at " << server;
         std::make_shared<Negotiator>(
-            std::make_unique<qavso::InetStreamSocket>(handle), Exchange(request->destination), eventManager,
+            std::make_unique<qavso::InetStreamSocket>(handle), Exchange(request->destination, {}, false), eventManager,
             [core = shared_from_this(), request](const Exchange::Outcome& outcome, Negotiator::Socket socket) {
                 core->onNegotiated(request, outcome.failure, std::move(socket));
             })

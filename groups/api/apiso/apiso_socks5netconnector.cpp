@@ -1,5 +1,7 @@
 #include "apiso_socks5netconnector.h"
 
+#include <functional>
+
 #include "qutl_log.h"
 
 namespace Tarnwell::apiso {
@@ -7,6 +9,14 @@ namespace Tarnwell::apiso {
 namespace {
 
 ZRK_LOG_CATEGORY("SOCKS5 Connect Status");
+
+void logStep(const qavso::Endpoint& destination, Log::Severity severity, std::string_view text) {
+    ZRK_LOG_CATEGORY("apiso_socks5netconnector.logger");
+    const qutl::CategoryHolder& holder = zrkLogScope.linked();
+    const int level = int{severity} * qutl::Severity::FATAL;  // both scales rise in equal steps
+    if (!qutl::isWanted(holder, level)) return;
+    qutl::LogStream(holder.category, __FILE__, __LINE__, level) << "connecting to " << destination << ": " << text;
+}
 
 }  // namespace
 
@@ -18,8 +28,8 @@ Socks5NetConnector::Socks5NetConnector(const qavs5::NetworkDescription& socks5Se
       d_totalTimeout(configuration.socks5.totalTimeoutSeconds, 0),
       d_lastFailure(std::make_shared<std::string>()) {}
 
-void Socks5NetConnector::connect(ConnectCallback callback, const std::string& hostName, int port) {
-    d_connector.startAttempt(d_connector.createAttempt(
+void Socks5NetConnector::connect(ConnectCallback callback, const qavso::Endpoint& destination) {
+    const auto attempt = d_connector.createAttempt(
         [callback = std::move(callback), lastFailure = d_lastFailure](int status, int socketHandle,
                                                                       const qavs5::DetailedStatus& detailedStatus) {
             if (status == NetworkConnector::e_SUCCESS) {
@@ -27,11 +37,12 @@ void Socks5NetConnector::connect(ConnectCallback callback, const std::string& ho
                 return callback(e_CONNECTED, 0, socketHandle);
             }
             lastFailure->clear();
-            qutl::appendPrinted(lastFailure.get(), [&](std::ostream& stream) { stream << detailedStatus; });
+            detailedStatus.appendTo(lastFailure.get());
             ZRK_LOG(DEBUG) << "connect error " << status << " (" << *lastFailure << ')';
             callback(status == NetworkConnector::e_TIMEOUT ? e_TIMED_OUT : e_FAILED, 0, 0);
         },
-        d_proxyTimeout, d_totalTimeout, {hostName, port}));
+        d_proxyTimeout, d_totalTimeout, destination);
+    d_connector.startAttempt(attempt, std::bind_front(logStep, destination));
 }
 
 const char* Socks5NetConnector::statusName(int) const { return d_lastFailure->c_str(); }

@@ -13,7 +13,10 @@ public:
                        const ConnectorConfiguration& configuration);
 
     using Connector::connect;
-    void connect(ConnectCallback callback, const std::string& hostName, int port) override;
+    void connect(ConnectCallback callback, const std::string& hostName, int port) override {
+        connect(std::move(callback), qavso::Endpoint{hostName, port});
+    }
+    void connect(ConnectCallback callback, const qavso::Endpoint& destination);
 
     // Has one text for all codes: what the last failure was. Valid until the next one.
     const char* statusName(int errorCode) const override;

@@ -1,5 +1,7 @@
 #include "apiso_tcpconnector.h"
 
+#include <utility>
+
 #include "apiso_socketopener.h"
 #include "qors_systemtime.h"
 #include "qutl_log.h"
@@ -11,6 +13,7 @@ namespace {
 ZRK_LOG_CATEGORY("TcpConnector");
 
 using qavso::SocketEventType;
+using qavso::SocketImpUtil;
 
 // Behind the steps of SocketOpener.
 enum { e_CONNECT_EVENT = SocketOpener::e_CONNECT + 1, e_RESOLVE_HOSTNAME };
@@ -18,6 +21,34 @@ enum { e_CONNECT_EVENT = SocketOpener::e_CONNECT + 1, e_RESOLVE_HOSTNAME };
 constexpr const char* STATUS_NAMES[] = {
     nullptr,         "SOCKET",    "SET_NONBLOCKING", "SET_REUSEADDR",        "SET_LINGER",
     "SET_KEEPALIVE", "BIND_PORT", "connect failed",  "connect event failed", "RESOLVE_HOSTNAME"};
+
+// Walks through a range, one port for each connection. There is none where an end is 0, or the ends are swapped.
+class SourcePorts {
+public:
+    SourcePorts(int minimum, int maximum) : d_minimum(minimum), d_maximum(maximum), d_next(minimum) {}
+
+    // Goes on without a port of the range where none is free.
+    void bind(int handle, const qavso::IPv4Address& destination) {
+        if (d_minimum == 0 || d_maximum == 0 || d_maximum < d_minimum) return;
+        const int first = d_next;
+        do {
+            const int port = std::exchange(d_next, d_next == d_maximum ? d_minimum : d_next + 1);
+            int errorCode = 0;
+            if (SocketImpUtil::bind(handle, qavso::IPv4Address(INADDR_ANY, port), &errorCode) == 0) {
+                ZRK_LOG(TRACE) << "Bound Source Port as " << port << " for " << destination;
+                return;
+            }
+            ZRK_LOG(TRACE) << "Failed to Bind Source Port: " << port << " errCode = " << errorCode << " for "
+                           << destination;
+        } while (d_next != first);
+        ZRK_LOG(WARN) << "Failed to bind source port in range: " << d_minimum << '-' << d_maximum
+                      << ", connecting without bind!";
+    }
+
+private:
+    const int d_minimum, d_maximum;
+    int d_next;
+};
 
 }  // namespace
 
@@ -47,7 +78,11 @@ struct TcpConnector::Core : std::enable_shared_from_this<Core> {
     void startConnect(const ConnectCallback& callback, const qavso::IPv4Address& destination) {
         const auto request = std::make_shared<Request>();
         request->callback = callback;
-        const auto step = SocketOpener::open(&request->socket, &d_sourcePorts, destination);
+        const auto step = SocketOpener::open(&request->socket, destination, [&](int handle, bool hasNoDelay) {
+            if (!hasNoDelay) ZRK_LOG(WARN) << "Unable to set TCPNODELAY";
+            d_sourcePorts.bind(handle, destination);
+            return true;
+        });
         if (step != SocketOpener::e_OPENED) return callback(e_FAILED, step, 0);
 
         if (d_connectTimeoutSeconds > 0) {
@@ -63,17 +98,23 @@ struct TcpConnector::Core : std::enable_shared_from_this<Core> {
 
     void onConnect(const std::shared_ptr<Request>& request) {
         if (!request->socket) return;
-        if (request->socket->connectionStatus() == 0) return finish(request, e_CONNECTED, 0);
-        ZRK_LOG(DEBUG) << "getPeerAddress failed, closing socket " << request->socket->handle();
+        const int handle = request->socket->handle();
+        qavso::IPv4Address peer;
+        int errorCode = 0;
+        const int result = SocketImpUtil::getPeerAddress(&peer, handle, &errorCode);
+        if (result == 0) return finish(request, e_CONNECTED, 0);
+        ZRK_LOG(DEBUG) << "getPeerAddress failed, result=" << result << " errorCode=" << errorCode
+                       << ", closing socket " << handle;
         finish(request, e_FAILED, e_CONNECT_EVENT);
     }
 
     void finish(const std::shared_ptr<Request>& request, int status, int errorCode) {
         if (!request->socket) return;
-        const auto socket = std::move(request->socket);
-        if (request->timer != 0) d_eventManager->deregisterTimer(request->timer);
-        d_eventManager->deregisterSocket(socket->handle());
-        request->callback(status, errorCode, status == e_CONNECTED ? socket->release() : 0);
+        d_eventManager->deregisterTimer(request->timer);
+        d_eventManager->deregisterSocket(request->socket->handle());
+        const int handle = status == e_CONNECTED ? request->socket->release() : 0;
+        request->socket.reset();
+        request->callback(status, errorCode, handle);
     }
 
     SourcePorts d_sourcePorts;

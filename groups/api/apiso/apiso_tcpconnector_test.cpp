@@ -4,6 +4,7 @@
 
 #include "apiso_testconnecting.h"
 #include "qavso_hostresolver.h"
+#include "qavso_inetstreamsocket.h"
 
 using namespace Tarnwell;
 using apiso::Connecting;
@@ -84,6 +85,10 @@ TEST_F(Connecting, walksThroughTheSourcePorts) {
     std::vector<int> ports;
     for (int i = 0; i < 4; ++i) ports.push_back(sourcePort(connect(&connector, listener.d_address)));
     EXPECT_EQ(ports, (std::vector<int>{first, first + 1, first + 2, first}));
+
+    qavso::InetStreamSocket next(socket(AF_INET, SOCK_STREAM, 0));
+    ASSERT_EQ(next.bind(IPv4Address(INADDR_ANY, first + 1)), 0);
+    EXPECT_EQ(sourcePort(connect(&connector, listener.d_address)), first + 2);
 
     TcpConnector onlyTaken(taken.d_address.port(), taken.d_address.port(), 10, &d_eventManager);
     EXPECT_NE(sourcePort(connect(&onlyTaken, listener.d_address)), taken.d_address.port());

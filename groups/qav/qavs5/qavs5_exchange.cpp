@@ -3,13 +3,10 @@
 #include <iterator>
 
 #include "qors_bigendian.h"
-#include "qutl_log.h"
 
 namespace Tarnwell::qavs5 {
 
 namespace {
-
-ZRK_LOG_CATEGORY("SOCKS5");
 
 constexpr char VERSION = 5;
 constexpr char CONNECT = 1;
@@ -27,8 +24,8 @@ std::string withLength(const std::string& text) { return static_cast<char>(text.
 
 }  // namespace
 
-Exchange::Exchange(const qavso::Endpoint& destination, const Credentials& credentials)
-    : d_destination(destination), d_credentials(credentials) {
+Exchange::Exchange(const qavso::Endpoint& destination, const Credentials& credentials, bool checksVersion)
+    : d_destination(destination), d_credentials(credentials), d_checksVersion(checksVersion) {
     if (destination.hostname.size() > MAX_TEXT || credentials.username.size() > MAX_TEXT ||
         credentials.password.size() > MAX_TEXT) {
         end(e_CONNECT_REQUEST_WRITE, CANNOT_NEGOTIATE);
@@ -98,12 +95,15 @@ void Exchange::requestConnection() {
     char port[2];
     qors::storeBigEndian<uint16_t>(port, static_cast<uint16_t>(d_destination.port));
     if (qavso::IPv4Address address(0, d_destination.port); address.setIpAddress(d_destination.hostname.c_str())) {
-        ZRK_LOG(DEBUG) << "request connection to IPv4 " << address;
+        char text[qavso::IPv4Address::ADDRESS_AND_PORT_TEXT_SIZE];
+        address.formatAddressAndPort(text);
+        d_logText = std::string("request connection to IPv4 ") + text;
         const uint32_t bytes = address.address();
         request += IPV4;
         request.append(reinterpret_cast<const char*>(&bytes), sizeof bytes);
     } else {
-        ZRK_LOG(DEBUG) << "request connection to domainname " << d_destination;
+        d_logText = "request connection to domainname ";
+        d_destination.appendTo(&d_logText);
         request += DOMAIN_NAME + withLength(d_destination.hostname);
     }
     ask(request.append(port, sizeof port), REPLY, 4);
@@ -114,7 +114,7 @@ void Exchange::onReply() {
     const std::string prefix = REPLY_PREFIX;
     const char version = d_answer[0], addressType = d_answer[3];
     const auto reason = static_cast<unsigned char>(d_answer[1]);
-    if (version != VERSION) {
+    if (d_checksVersion && version != VERSION) {
         return end(e_CONNECT_RESPONSE_READ, prefix + "invalid SOCK version, expected 5, got " + version);
     }
     if (reason >= std::size(REASONS)) {

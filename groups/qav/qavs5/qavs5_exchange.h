@@ -35,11 +35,13 @@ public:
     static constexpr size_t MAX_TEXT = 255;             // of a name, as its length is one byte
     static constexpr size_t MAX_ANSWER = MAX_TEXT + 2;  // a name and a port
 
-    // Offers the user's name only where there is one.
-    explicit Exchange(const qavso::Endpoint& destination, const Credentials& credentials = {});
+    // Offers the user's name only where there is one. The version is that of the proxy's last answer.
+    explicit Exchange(const qavso::Endpoint& destination, const Credentials& credentials = {},
+                      bool checksVersion = true);
 
     std::string takeRequest() { return std::exchange(d_request, {}); }  // to be sent now, unless it is empty
     void failToSend();
+    const std::string& logText() const { return d_logText; }  // of the request for the connection; empty before that
 
     // What the answer still lacks; 0 when the exchange is over. Bytes behind it are the destination's.
     size_t numWanted() const { return d_answerLength - d_answer.size(); }
@@ -62,8 +64,10 @@ private:
 
     const qavso::Endpoint d_destination;
     const Credentials d_credentials;
+    const bool d_checksVersion;
     Step d_step = METHOD;
     std::string d_request;
+    std::string d_logText;
     std::string d_answer;
     size_t d_answerLength = 0;
     Outcome d_outcome;

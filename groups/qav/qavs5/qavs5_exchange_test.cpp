@@ -26,17 +26,20 @@ const Credentials ALICE{"a", ""};
 
 TEST(Exchange, asksForAddressesAndNames) {
     const struct {
-        Tarnwell::qavso::Endpoint destination;
+        const char* host;
+        int port;
         std::string request;
+        const char* logText;
     } cases[] = {
-        {{"10.1.2.3", 8080}, "\5\1\0\1\x0a\1\2\3\x1f\x90"s},
-        {{"10.1", 8080}, "\5\1\0\1\x0a\0\0\1\x1f\x90"s},
-        {{"example", 1080}, "\5\1\0\3\7example\4\x38"s},
+        {"10.1.2.3", 8080, "\5\1\0\1\x0a\1\2\3\x1f\x90"s, "IPv4 10.1.2.3:8080"},
+        {"10.1", 8080, "\5\1\0\1\x0a\0\0\1\x1f\x90"s, "IPv4 10.0.0.1:8080"},
+        {"example", 1080, "\5\1\0\3\7example\4\x38"s, "domainname example:1080"},
     };
     for (const auto& c : cases) {
-        Exchange exchange(c.destination);
+        Exchange exchange({c.host, c.port});
         const auto requests = talk(&exchange, {"\5\0"s, "\5\0\0\1\0\0\0\0\0\0"s});
         EXPECT_EQ(requests, (std::vector<std::string>{"\5\1\0"s, c.request}));
+        EXPECT_EQ(exchange.logText(), "request connection to "s + c.logText);
         EXPECT_EQ(exchange.numWanted(), 0u);
         EXPECT_EQ(exchange.outcome().failure, Exchange::e_NONE);
     }

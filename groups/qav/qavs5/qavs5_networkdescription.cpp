@@ -1,7 +1,7 @@
 #include "qavs5_networkdescription.h"
 
-#include <algorithm>
 #include <ostream>
+#include <sstream>
 
 #include "qorim_printer.h"
 
@@ -76,6 +76,12 @@ std::ostream& DetailedStatus::print(std::ostream& stream, int level, int spacesP
     if (address.port != 0) printer.printAttribute("address", address);
     printer.end();
     return stream;
+}
+
+void DetailedStatus::appendTo(std::string* text) const {
+    std::ostringstream stream;
+    stream << *this;
+    text->append(stream.view());
 }
 
 std::ostream& operator<<(std::ostream& stream, const Credentials& credentials) {

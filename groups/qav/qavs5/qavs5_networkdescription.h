@@ -57,6 +57,7 @@ struct DetailedStatus {
     qavso::Endpoint address;
 
     std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const;
+    void appendTo(std::string* text) const;  // in log lines as in streams
 };
 
 // On one line, but for the network: a line for each level.
