@@ -5,6 +5,7 @@
 #include <event2/bufferevent.h>
 #include <event2/event.h>
 #include <event2/thread.h>
+#include <netinet/tcp.h>
 #include <sys/epoll.h>
 #include <uv.h>
 
@@ -248,7 +249,7 @@ struct Scenario {
         if (SocketImpUtil::socketPair(pair, SOCK_STREAM) != 0) std::abort();
         for (const int handle : pair) {
             const int isSet = 1;
-            setsockopt(handle, IPPROTO_TCP, 1 /* TCP_NODELAY */, &isSet, sizeof isSet);
+            setsockopt(handle, IPPROTO_TCP, TCP_NODELAY, &isSet, sizeof isSet);
         }
         *peer = pair[0];
         return pair[1];
@@ -261,6 +262,13 @@ struct Scenario {
     int peer;
     Connection connection;
 };
+
+// A first batch isn't measured: in it the queues get their memory, as they have on a connection that has lived a while.
+template <class Batch>
+void runBatches(benchmark::State& state, int size, const Batch& batch) {
+    batch();
+    while (state.KeepRunningBatch(size)) batch();
+}
 
 template <class Connection>
 void pingPong(benchmark::State& state) {
@@ -277,18 +285,18 @@ void receiveStream(benchmark::State& state) {
     Scenario<Connection> scenario(false);
     const std::string megabyte(1'000'000, 'x');
     int64_t numSent = 0;
-    while (state.KeepRunningBatch(200)) {
-        for (int i = 0; i < 200; ++i) numSent += SocketImpUtil::write(scenario.peer, megabyte.data(), megabyte.size());
+    runBatches(state, 100, [&] {
+        for (int i = 0; i < 100; ++i) numSent += SocketImpUtil::write(scenario.peer, megabyte.data(), megabyte.size());
         while (scenario.connection.numReceived < numSent) std::this_thread::yield();
-    }
+    });
 }
 
 template <class Connection, int NUM_THREADS>
 void sendMessages(benchmark::State& state) {
-    constexpr int NUM_MESSAGES = 400'000;
+    constexpr int NUM_MESSAGES = 100'000;
     Scenario<Connection> scenario(false);
     const std::string message(200, 'x');
-    while (state.KeepRunningBatch(NUM_MESSAGES)) {
+    runBatches(state, NUM_MESSAGES, [&] {
         std::vector<std::thread> threads;
         for (int i = 0; i < NUM_THREADS; ++i) {
             threads.emplace_back([&] {
@@ -297,14 +305,14 @@ void sendMessages(benchmark::State& state) {
         }
         scenario.receive(NUM_MESSAGES * message.size());
         for (std::thread& thread : threads) thread.join();
-    }
+    });
 }
 
 template <class Connection>
 void runJobs(benchmark::State& state) {
     constexpr int NUM_JOBS = 100'000;
     Scenario<Connection> scenario(false);
-    while (state.KeepRunningBatch(NUM_JOBS)) {
+    runBatches(state, NUM_JOBS, [&] {
         int numLeft = NUM_JOBS;
         qormt::Latch areDone(1);
         for (int i = 0; i < NUM_JOBS; ++i) {
@@ -313,14 +321,14 @@ void runJobs(benchmark::State& state) {
             });
         }
         areDone.wait();
-    }
+    });
 }
 
 void add(const std::string& scenario, const char* library, void (*function)(benchmark::State&)) {
     benchmark::RegisterBenchmark((scenario + '/' + library).c_str(), function)
         ->UseRealTime()
         ->MinTime(0.1)
-        ->Repetitions(5);
+        ->Repetitions(9);
 }
 
 template <class... Connections>
