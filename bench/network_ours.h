@@ -39,7 +39,10 @@ public:
         qenbb::BlobUtil::append(&blob, message.data(), 0, static_cast<int>(message.size()));
         while (d_channel->write(blob) == -2) std::this_thread::yield();
     }
-    void execute(qor::function<void()> job) { d_channel->channel().execute(std::move(job)); }
+    template <class Job>
+    void execute(Job job) {
+        d_channel->channel().manager().execute(job);
+    }
 
     std::atomic<int64_t> numReceived{0};
 
@@ -55,7 +58,7 @@ private:
     }
 
     void onEvent(qavmt::Channel& channel, int event) {
-        if (event != qavmt::ChannelEvent::CHANNEL_UP) return;
+        if (event != qavmt::ChannelEvents::CHANNEL_UP) return;
         d_channel = std::make_shared<qavmt::ChannelPoolChannel>(channel.shared_from_this());
         const auto receive = [this](int result, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
             if (result != qavmt::AsyncChannel::RESULT_SUCCESS) return;

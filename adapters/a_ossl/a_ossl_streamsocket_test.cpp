@@ -281,7 +281,7 @@ TEST_F(StreamSockets, writeAgainWhenTheServerHasNegotiatedAnew) {
     qavmt::ChannelPool pool(
         configuration, &buffers,
         [&](qavmt::Channel& raw, int event) {
-            if (event == qavmt::ChannelEvent::AUTO_READ_ENABLED) channel.set_value(raw.shared_from_this());
+            if (event == qavmt::ChannelEvents::AUTO_READ_ENABLED) channel.set_value(raw.shared_from_this());
         },
         [](qavmt::Channel&, qenbb::Blob*) {}, [](int, int, int, bool) {});
     ASSERT_EQ(pool.start(), 0);
@@ -306,7 +306,7 @@ TEST_F(StreamSockets, serveAChannelPool) {
     qavmt::ChannelPool pool(
         configuration, &buffers,
         [&](qavmt::Channel& raw, int event) {
-            if (event != qavmt::ChannelEvent::CHANNEL_UP) return;
+            if (event != qavmt::ChannelEvents::CHANNEL_UP) return;
             channel = std::make_shared<qavmt::ChannelPoolChannel>(raw.shared_from_this());
             isUp.arrive();
         },

@@ -51,7 +51,7 @@ void Channel::postEvent(int event) {
 }
 
 void Channel::start(bool enableRead) {
-    postEvent(ChannelEvent::CHANNEL_UP);
+    postEvent(ChannelEvents::CHANNEL_UP);
     if (enableRead) this->enableRead();
 }
 
@@ -74,7 +74,7 @@ void Channel::startReading() {
             return;
         }
         d_isReadEnabled = true;
-        raise(ChannelEvent::AUTO_READ_ENABLED);
+        raise(ChannelEvents::AUTO_READ_ENABLED);
         setReadTimer();
     }
     if (isReading()) deliver();
@@ -83,7 +83,7 @@ void Channel::startReading() {
 
 void Channel::stopReading() {
     stopWaitingForReading();
-    postEvent(ChannelEvent::AUTO_READ_DISABLED);  // after the callback that may run now
+    postEvent(ChannelEvents::AUTO_READ_DISABLED);  // after the callback that may run now
 }
 
 void Channel::stopWaitingForReading() {
@@ -164,7 +164,7 @@ void Channel::setReadTimer() {
 void Channel::handleReadTimeout() {
     d_readTimer = 0;
     if (!isReading()) return;
-    raise(ChannelEvent::READ_TIMEOUT);
+    raise(ChannelEvents::READ_TIMEOUT);
     setReadTimer();
 }
 
@@ -231,7 +231,7 @@ void Channel::writePass() {
         if (length == SocketStatus::WOULD_BLOCK) return waitForWriting();
         if (length < 0) {
             stopWaitingForWriting();
-            if (shutdown(SEND) != 0) raise(ChannelEvent::MESSAGE_DISCARDED);
+            if (shutdown(SEND) != 0) raise(ChannelEvents::MESSAGE_DISCARDED);
             return;
         }
     }
@@ -293,13 +293,13 @@ void Channel::stopWaitingForWriting() {
 }
 
 void Channel::reportFull() {
-    if (!std::exchange(d_isFull, true)) postEvent(ChannelEvent::SEND_BUFFER_FULL);
+    if (!std::exchange(d_isFull, true)) postEvent(ChannelEvents::SEND_BUFFER_FULL);
 }
 
 void Channel::reportLowWater() {
     if (!d_isFull || d_queueSize > d_lowWater) return;
     d_isFull = false;
-    postEvent(ChannelEvent::WRITE_QUEUE_LOWWATER);
+    postEvent(ChannelEvents::WRITE_QUEUE_LOWWATER);
 }
 
 void Channel::setWriteQueueWatermarks(std::optional<int> lowWater, std::optional<int> highWater) {
@@ -327,7 +327,7 @@ bool Channel::close(int directions) {
     if (!closedNow) return false;
     if (d_settings.allowHalfOpenConnections) {
         if (closedNow & RECEIVE_CLOSED) post(&Channel::handleReadClosed);
-        if (closedNow & SEND_CLOSED) postEvent(ChannelEvent::CHANNEL_WRITE_CLOSED);
+        if (closedNow & SEND_CLOSED) postEvent(ChannelEvents::CHANNEL_WRITE_CLOSED);
     }
     if (isClosed()) post(&Channel::handleDown);
     return true;
@@ -335,7 +335,7 @@ bool Channel::close(int directions) {
 
 void Channel::handleReadClosed() {
     stopWaitingForReading();
-    raise(ChannelEvent::CHANNEL_READ_CLOSED);
+    raise(ChannelEvents::CHANNEL_READ_CLOSED);
 }
 
 void Channel::handleDown() {
@@ -347,14 +347,14 @@ void Channel::handleDown() {
     // A burst before the end isn't held back: what the socket still takes without waiting goes out.
     while (!d_current.isEmpty() || takeWaiting()) {
         if (writeSome() <= 0) {
-            raise(ChannelEvent::MESSAGE_DISCARDED);
+            raise(ChannelEvents::MESSAGE_DISCARDED);
             break;
         }
     }
     stopWaitingForReading();
     d_manager->deregisterSocket(d_socket->handle());
     d_isDown = true;
-    raise(ChannelEvent::CHANNEL_DOWN);
+    raise(ChannelEvents::CHANNEL_DOWN);
 }
 
 // ---- Statistics

@@ -18,7 +18,7 @@
 
 namespace Tarnwell::qavmt {
 
-struct ChannelEvent {
+struct ChannelEvents {
     enum Enum {
         CHANNEL_DOWN,
         CHANNEL_UP,

@@ -219,7 +219,7 @@ void ChannelPool::onAccepted(Listener& listener, std::unique_ptr<qavso::StreamSo
     const Channel::Settings settings{0, listener.serverId(), Channel::ACCEPTED, options.allowHalfOpenConnections,
                                      options.alwaysEnqueue};
     if (!open(&socket, settings, options.enableRead)) {
-        d_poolState(PoolEvent::CHANNEL_LIMIT, listener.serverId(), 0, false);
+        d_poolState(PoolEvents::CHANNEL_LIMIT, listener.serverId(), 0, false);
     }
 }
 
@@ -249,14 +249,14 @@ bool ChannelPool::open(std::unique_ptr<qavso::StreamSocket>* socket, Channel::Se
     channel->start(enableRead);
     if (d_channels->length() == d_configuration.maxConnections) {
         channel->execute([this, sourceId = settings.type == Channel::ACCEPTED ? 0 : settings.sourceId] {
-            d_poolState(PoolEvent::CHANNEL_LIMIT, sourceId, 0, false);
+            d_poolState(PoolEvents::CHANNEL_LIMIT, sourceId, 0, false);
         });
     }
     return true;
 }
 
 void ChannelPool::onChannelEvent(Channel& channel, int event) {
-    if (event == ChannelEvent::CHANNEL_DOWN) remove(channel);
+    if (event == ChannelEvents::CHANNEL_DOWN) remove(channel);
     d_channelState(channel, event);
 }
 

@@ -134,7 +134,7 @@ protected:
     std::shared_ptr<ChannelPoolChannel> import(std::unique_ptr<qavso::StreamSocket> socket, bool allowHalfOpen = false,
                                                bool alwaysEnqueue = false) {
         EXPECT_EQ(d_pool.import(&socket, ++d_lastSourceId, false, allowHalfOpen, alwaysEnqueue), 0);
-        waitFor(ChannelEvent::CHANNEL_UP);
+        waitFor(ChannelEvents::CHANNEL_UP);
         std::unique_lock lock(d_mutex);
         return d_channels[d_lastSourceId];
     }
@@ -155,7 +155,7 @@ protected:
     void onEvent(Channel& channel, int event) {
         const std::unique_lock lock(d_mutex);
         auto& adapter = d_channels[channel.settings().sourceId];
-        if (event == ChannelEvent::CHANNEL_UP) {
+        if (event == ChannelEvents::CHANNEL_UP) {
             adapter = std::make_shared<ChannelPoolChannel>(channel.shared_from_this());
         }
         d_events[channel.settings().sourceId].push_back(event);
@@ -329,7 +329,7 @@ TEST_F(ChannelPools, endReadsThatWait) {
     channel->close();
     EXPECT_EQ(channel->read(1, note(nullptr)), -6);
     EXPECT_EQ(channel->write(blobOf("x")), -5);
-    waitFor(ChannelEvent::CHANNEL_DOWN);
+    waitFor(ChannelEvents::CHANNEL_DOWN);
     EXPECT_EQ(d_pool.findChannel(channel->channel().id()), nullptr);
 }
 
@@ -380,15 +380,15 @@ TEST_F(ChannelPools, writeWholeMessagesInOrder) {
     for (std::thread& writer : writers) writer.join();
     reader.join();
     channel->close();
-    waitFor(ChannelEvent::CHANNEL_DOWN);
+    waitFor(ChannelEvents::CHANNEL_DOWN);
     EXPECT_EQ(channel->channel().numBytesWritten(), numBytes);
     Events marks;
     std::ranges::copy_if(events(), std::back_inserter(marks), [](int event) {
-        return event == ChannelEvent::SEND_BUFFER_FULL || event == ChannelEvent::WRITE_QUEUE_LOWWATER;
+        return event == ChannelEvents::SEND_BUFFER_FULL || event == ChannelEvents::WRITE_QUEUE_LOWWATER;
     });
     EXPECT_FALSE(marks.empty());
     for (size_t i = 0; i < marks.size(); ++i) {
-        EXPECT_EQ(marks[i], i % 2 ? ChannelEvent::WRITE_QUEUE_LOWWATER : ChannelEvent::SEND_BUFFER_FULL);
+        EXPECT_EQ(marks[i], i % 2 ? ChannelEvents::WRITE_QUEUE_LOWWATER : ChannelEvents::SEND_BUFFER_FULL);
     }
 }
 
@@ -412,10 +412,10 @@ TEST_F(ChannelPools, surviveAPeerThatResets) {
     areWriting.wait();
     peer.reset();
     for (std::thread& writer : writers) writer.join();
-    waitFor(ChannelEvent::CHANNEL_DOWN);
+    waitFor(ChannelEvents::CHANNEL_DOWN);
     EXPECT_EQ(d_pool.stop(), 0);
-    EXPECT_EQ(std::ranges::count(events(), ChannelEvent::CHANNEL_DOWN), 1);
-    EXPECT_EQ(events().back(), ChannelEvent::CHANNEL_DOWN);
+    EXPECT_EQ(std::ranges::count(events(), ChannelEvents::CHANNEL_DOWN), 1);
+    EXPECT_EQ(events().back(), ChannelEvents::CHANNEL_DOWN);
 }
 
 TEST_F(ChannelPools, sendABurstBeforeTheEnd) {
@@ -428,7 +428,7 @@ TEST_F(ChannelPools, sendABurstBeforeTheEnd) {
     }
     channel->close();
     EXPECT_EQ(peer.receive(expected.size()), expected);
-    waitFor(ChannelEvent::CHANNEL_DOWN);
+    waitFor(ChannelEvents::CHANNEL_DOWN);
 }
 
 TEST_F(ChannelPools, stopBehindAWriteThatIsOnItsWay) {
@@ -451,7 +451,7 @@ TEST_F(ChannelPools, stopBehindAWriteThatIsOnItsWay) {
     mayGoOn.arrive();
     EXPECT_EQ(stopped.get(), 0);
     writer.join();
-    EXPECT_EQ(events(), (Events{ChannelEvent::CHANNEL_UP, ChannelEvent::CHANNEL_DOWN}));
+    EXPECT_EQ(events(), (Events{ChannelEvents::CHANNEL_UP, ChannelEvents::CHANNEL_DOWN}));
     EXPECT_EQ(d_pool.bytesWrittenTotal(), 12);
     EXPECT_EQ(peer.receive(12), "first second");
 }
@@ -481,7 +481,7 @@ TEST_F(ChannelPools, leaveAllWritingToTheirThreadWhereAsked) {
 }
 
 TEST_F(ChannelPools, refuseWritesAboveTheMarks) {
-    using enum ChannelEvent::Enum;
+    using enum ChannelEvents::Enum;
     Peer peer;
     const auto channel = open(&peer);
     const int id = channel->channel().id();
@@ -505,7 +505,7 @@ TEST_F(ChannelPools, refuseWritesAboveTheMarks) {
 }
 
 TEST_F(ChannelPools, sendEverythingBeforeAGracefulEnd) {
-    using enum ChannelEvent::Enum;
+    using enum ChannelEvents::Enum;
     Peer peer;
     const auto channel = open(&peer, true);
     ASSERT_EQ(channel->setSocketOption(SO_SNDBUF, SOL_SOCKET, 65536), 0);
@@ -551,7 +551,7 @@ TEST_F(ChannelPools, serveOthersWhileOnePeerFloods) {
 }
 
 TEST_F(ChannelPools, closeHalvesSeparatelyWhereAllowed) {
-    using enum ChannelEvent::Enum;
+    using enum ChannelEvents::Enum;
     Peer peer;
     auto channel = open(&peer, true);
     EXPECT_EQ(channel->read(1, [](int, int*, int*, const qenbb::Blob&) {}), 0);
@@ -571,14 +571,14 @@ TEST_F(ChannelPools, haveALimit) {
     {
         std::unique_lock lock(d_mutex);
         d_changed.wait(lock, [&] { return !d_poolEvents.empty(); });
-        EXPECT_EQ(d_poolEvents, Events{PoolEvent::CHANNEL_LIMIT});
+        EXPECT_EQ(d_poolEvents, Events{PoolEvents::CHANNEL_LIMIT});
     }
     std::unique_ptr<qavso::StreamSocket> socket = std::make_unique<qavso::InetStreamSocket>(peers[3].connect());
     EXPECT_EQ(d_pool.import(&socket, 4, false), -1);
     EXPECT_NE(socket, nullptr);
     peers[2].close();
     d_channels[3]->close();
-    waitFor(ChannelEvent::CHANNEL_DOWN);
+    waitFor(ChannelEvents::CHANNEL_DOWN);
     EXPECT_EQ(d_pool.import(&socket, 4, false), 0);
 }
 
@@ -598,7 +598,7 @@ TEST_F(ChannelPools, connect) {
         std::unique_lock lock(d_mutex);
         d_changed.wait(lock, [&] { return d_poolEvents.size() == 3; });
         EXPECT_EQ(d_poolEvents,
-                  (Events{PoolEvent::ERROR_CONNECTING, PoolEvent::ERROR_CONNECTING, -PoolEvent::ERROR_CONNECTING}));
+                  (Events{PoolEvents::ERROR_CONNECTING, PoolEvents::ERROR_CONNECTING, -PoolEvents::ERROR_CONNECTING}));
     }
     ASSERT_EQ(listener->listen(1), 0);
     d_lastSourceId = 7;
@@ -606,7 +606,7 @@ TEST_F(ChannelPools, connect) {
     options.socketOptions.emplace().tcpNoDelay = true;
     options.localAddress = qavso::IPv4Address("127.0.0.1", 0);
     EXPECT_EQ(d_pool.connect(7, options), 0);
-    waitFor(ChannelEvent::AUTO_READ_ENABLED);
+    waitFor(ChannelEvents::AUTO_READ_ENABLED);
     EXPECT_EQ(d_channels[7]->peerAddress(), address);
 }
 
@@ -630,12 +630,12 @@ TEST_F(ChannelPools, listen) {
     {
         std::unique_lock lock(d_mutex);
         d_changed.wait(lock, [&] { return d_poolEvents.size() >= 2; });
-        EXPECT_EQ(d_poolEvents[1], PoolEvent::ACCEPT_TIMEOUT);
+        EXPECT_EQ(d_poolEvents[1], PoolEvents::ACCEPT_TIMEOUT);
     }
     const auto client = qavso::InetStreamSocketFactory().allocate();
     ASSERT_EQ(client->connect(address), 0);
     d_lastSourceId = 7;
-    waitFor(ChannelEvent::AUTO_READ_ENABLED);
+    waitFor(ChannelEvents::AUTO_READ_ENABLED);
     const auto handles = d_pool.getHandleStatistics();
     ASSERT_EQ(handles.size(), 2U);
     EXPECT_EQ(std::tie(handles[0].type, handles[0].channelId, handles[0].userId),
@@ -657,7 +657,7 @@ TEST_F(ChannelPools, countBytes) {
         EXPECT_EQ(peers[isReset].receive(5), "12345");
         EXPECT_EQ(isReset ? d_pool.bytesRequestedTotalAndReset() : d_pool.bytesRequestedTotal(), 5);
         channel->close();
-        waitFor(ChannelEvent::CHANNEL_DOWN);
+        waitFor(ChannelEvents::CHANNEL_DOWN);
     }
     EXPECT_EQ(d_pool.bytesRequestedTotal(), 5);
     EXPECT_EQ(d_pool.bytesWrittenTotal(), 10);
@@ -711,10 +711,10 @@ TEST_F(ChannelPools, countIdsAfreshWhenAllChannelsAreRemoved) {
     Peer peers[3];
     EXPECT_EQ(open(&peers[0])->channel().id(), 0x800000);
     EXPECT_EQ(d_pool.shutdown(0x800000), 0);
-    waitFor(ChannelEvent::CHANNEL_DOWN);
+    waitFor(ChannelEvents::CHANNEL_DOWN);
     EXPECT_EQ(open(&peers[1])->channel().id(), 0x1800000);
     EXPECT_EQ(d_pool.stopAndRemoveAllChannels(), 0);
-    EXPECT_EQ(events(), Events{ChannelEvent::CHANNEL_UP});
+    EXPECT_EQ(events(), Events{ChannelEvents::CHANNEL_UP});
     d_channels.clear();
     EXPECT_EQ(peers[1].receive(1), "");
     ASSERT_EQ(d_pool.start(), 0);
@@ -743,9 +743,9 @@ TEST_F(ImpatientChannelPools, tellOfSilenceWhileTheyRead) {
                             }),
               0);
     peers[1].send("a");
-    while (std::ranges::count(events(), ChannelEvent::READ_TIMEOUT) < 3) std::this_thread::yield();
+    while (std::ranges::count(events(), ChannelEvents::READ_TIMEOUT) < 3) std::this_thread::yield();
     peers[1].send(rest);
-    waitFor(ChannelEvent::AUTO_READ_DISABLED);
+    waitFor(ChannelEvents::AUTO_READ_DISABLED);
     EXPECT_EQ(d_pool.managerNumEvents(1), 0);
 }
 
@@ -757,7 +757,7 @@ TEST(ChannelPool, closesAChannelWhoseDataNoBlobCanHold) {
     ChannelPool pool(
         {}, &neverTouched,
         [&](Channel&, int event) {
-            if (event == ChannelEvent::CHANNEL_DOWN) isDown.arrive();
+            if (event == ChannelEvents::CHANNEL_DOWN) isDown.arrive();
         },
         [](Channel&, qenbb::Blob*) {}, [](int, int, int, bool) {});
     Peer peer;

@@ -43,20 +43,20 @@ void Connector::attempt() {
     if (endpoint && d_options.resolutionMode != ConnectOptions::RESOLVE_AT_CONNECT) {
         int error = 0;
         if (qavso::HostResolver::getAddress(&d_serverAddress, endpoint->hostname.c_str(), &error) != 0) {
-            return fail(PoolEvent::ERROR_CONNECTING, error);
+            return fail(PoolEvents::ERROR_CONNECTING, error);
         }
     }
     if (!d_socket) d_socket = qavso::InetStreamSocketFactory().allocate();
     if (!d_socket || d_socket->setBlockingMode(qavso::BlockingMode::NON_BLOCKING) != 0) {
-        return fail(PoolEvent::ERROR_CONNECTING, errno);
+        return fail(PoolEvents::ERROR_CONNECTING, errno);
     }
     if (d_options.socketOptions && qavso::SocketOptions::apply(d_socket->handle(), *d_options.socketOptions) != 0) {
         d_attemptsLeft = 0;
-        return fail(PoolEvent::ERROR_SETTING_SOCKET_OPTIONS, errno);
+        return fail(PoolEvents::ERROR_SETTING_SOCKET_OPTIONS, errno);
     }
     if (d_options.localAddress && d_socket->bind(*d_options.localAddress) != 0) {
         d_attemptsLeft = 0;
-        return fail(PoolEvent::ERROR_BINDING_LOCAL_ADDRESS, errno);
+        return fail(PoolEvents::ERROR_BINDING_LOCAL_ADDRESS, errno);
     }
     connect();
 }
@@ -64,10 +64,10 @@ void Connector::attempt() {
 void Connector::connect() {
     const int rc = d_socket->connect(d_serverAddress);
     if (rc == 0) return handleConnect();
-    if (rc != qavso::SocketStatus::WOULD_BLOCK) return fail(PoolEvent::ERROR_CONNECTING, errno);
+    if (rc != qavso::SocketStatus::WOULD_BLOCK) return fail(PoolEvents::ERROR_CONNECTING, errno);
     const auto handler = [self = shared_from_this()] { self->handleConnect(); };
     if (d_manager->registerSocketEvent(d_socket->handle(), SocketEventType::CONNECT, handler) != 0) {
-        return fail(PoolEvent::ERROR_CONNECTING, errno);
+        return fail(PoolEvents::ERROR_CONNECTING, errno);
     }
     d_handle = d_socket->handle();
     setTimer();
@@ -81,7 +81,7 @@ void Connector::handleConnect() {
     int error = 0;
     const bool isConnected = d_socket->socketOption(&error, SOL_SOCKET, SO_ERROR) == 0 && error == 0 &&
                              d_socket->connectionStatus() == qavso::SocketStatus::OK;
-    if (!isConnected || !d_owner->onConnected(*this, &d_socket)) fail(PoolEvent::ERROR_CONNECTING, error);
+    if (!isConnected || !d_owner->onConnected(*this, &d_socket)) fail(PoolEvents::ERROR_CONNECTING, error);
 }
 
 // The next attempt is due, or the last one has had its time.
@@ -90,7 +90,7 @@ void Connector::handleTimer() {
     if (!d_socket) return attempt();
     releaseSocket();
     const bool isLast = d_attemptsLeft == 0;
-    d_owner->onConnectFailure(*this, PoolEvent::ERROR_CONNECTING, 0, isLast);
+    d_owner->onConnectFailure(*this, PoolEvents::ERROR_CONNECTING, 0, isLast);
     if (!isLast) attempt();
 }
 

@@ -9,7 +9,7 @@
 
 namespace Tarnwell::qavmt {
 
-struct PoolEvent {
+struct PoolEvents {
     enum Enum {
         ACCEPT_TIMEOUT,
         ERROR_ACCEPTING,

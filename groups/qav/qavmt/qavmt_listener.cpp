@@ -55,7 +55,7 @@ void Listener::watch() {
     if (d_manager->registerSocketEvent(d_socket->handle(), SocketEventType::ACCEPT, handler) == 0) return;
     const int error = errno;
     close();
-    d_owner->onAcceptFailure(*this, PoolEvent::ERROR_ACCEPTING, error);
+    d_owner->onAcceptFailure(*this, PoolEvents::ERROR_ACCEPTING, error);
 }
 
 void Listener::accept() {
@@ -77,7 +77,7 @@ void Listener::accept() {
     d_retryTimer =
         d_manager->registerTimer(qors::SystemTime::nowRealtimeClock() + qors::TimeInterval(d_retrySeconds, 0),
                                  [self = shared_from_this()] { self->watch(); });
-    d_owner->onAcceptFailure(*this, PoolEvent::ERROR_ACCEPTING, error);
+    d_owner->onAcceptFailure(*this, PoolEvents::ERROR_ACCEPTING, error);
 }
 
 // Counts from the last connection, or from the last time that there was none.
@@ -88,7 +88,7 @@ void Listener::setTimeout(const qors::TimeInterval& start) {
     d_timeoutTimer = d_manager->registerTimer(end, [self = shared_from_this(), end] {
         if (self->d_isClosed) return;
         self->setTimeout(end);
-        self->d_owner->onAcceptFailure(*self, PoolEvent::ACCEPT_TIMEOUT, 0);
+        self->d_owner->onAcceptFailure(*self, PoolEvents::ACCEPT_TIMEOUT, 0);
     });
 }
 

@@ -13,17 +13,17 @@ namespace {
 // The state that tells a session's user of a channel's event; 0: he isn't told.
 int stateOf(int channelEvent) {
     switch (channelEvent) {
-        case ChannelEvent::SEND_BUFFER_FULL:
+        case ChannelEvents::SEND_BUFFER_FULL:
             return SessionPool::WRITE_CACHE_HIWAT;
-        case ChannelEvent::WRITE_QUEUE_LOWWATER:
+        case ChannelEvents::WRITE_QUEUE_LOWWATER:
             return SessionPool::WRITE_CACHE_LOWWAT;
-        case ChannelEvent::AUTO_READ_ENABLED:
+        case ChannelEvents::AUTO_READ_ENABLED:
             return SessionPool::SESSION_AUTO_READ_ENABLED;
-        case ChannelEvent::AUTO_READ_DISABLED:
+        case ChannelEvents::AUTO_READ_DISABLED:
             return SessionPool::SESSION_AUTO_READ_DISABLED;
-        case ChannelEvent::CHANNEL_READ_CLOSED:
+        case ChannelEvents::CHANNEL_READ_CLOSED:
             return SessionPool::SESSION_READ_CLOSED;
-        case ChannelEvent::CHANNEL_WRITE_CLOSED:
+        case ChannelEvents::CHANNEL_WRITE_CLOSED:
             return SessionPool::SESSION_WRITE_CLOSED;
         default:
             return 0;
@@ -180,8 +180,8 @@ int SessionPool::setWriteQueueWatermarks(int handleId, int lowWater, int highWat
 }
 
 void SessionPool::onChannelEvent(Channel& channel, int event) {
-    if (event == ChannelEvent::CHANNEL_UP) return makeSession(channel);
-    if (event == ChannelEvent::CHANNEL_DOWN) return end(channel.context());
+    if (event == ChannelEvents::CHANNEL_UP) return makeSession(channel);
+    if (event == ChannelEvents::CHANNEL_DOWN) return end(channel.context());
     const int state = stateOf(event);
     const auto handle = findHandle(channel.context());
     if (state != 0 && handle && handle->session) handle->notify(state, handle->session.get());
@@ -192,11 +192,11 @@ void SessionPool::onChannelData(Channel& channel, qenbb::Blob* data) {
 }
 
 void SessionPool::onPoolEvent(int event, int sourceId, int errorCode, bool isLast) {
-    if (event == PoolEvent::CHANNEL_LIMIT) return d_poolState(CHANNEL_LIMIT_REACHED, 0, 0, nullptr);
+    if (event == PoolEvents::CHANNEL_LIMIT) return d_poolState(CHANNEL_LIMIT_REACHED, 0, 0, nullptr);
     const auto handle = findHandle(sourceId);
-    if (!handle || handle->isBeingClosed() || event == PoolEvent::ACCEPT_TIMEOUT) return;
+    if (!handle || handle->isBeingClosed() || event == PoolEvents::ACCEPT_TIMEOUT) return;
     if (isLast) return end(sourceId, CONNECT_FAILED, errorCode);
-    const int state = event == PoolEvent::ERROR_ACCEPTING ? ACCEPT_FAILED : CONNECT_ATTEMPT_FAILED;
+    const int state = event == PoolEvents::ERROR_ACCEPTING ? ACCEPT_FAILED : CONNECT_ATTEMPT_FAILED;
     handle->notify(state, nullptr);
     d_poolState(state, sourceId, errorCode, handle->userData);
 }

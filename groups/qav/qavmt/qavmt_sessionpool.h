@@ -34,7 +34,7 @@ public:
     };
 
     using SessionStateCallback = qor::function<void(int state, int handleId, Session* session, void* userData)>;
-    // The states of connecting, again, and PoolEvent::CHANNEL_LIMIT as 1.
+    // The states of connecting, again, and PoolEvents::CHANNEL_LIMIT as 1.
     using PoolStateCallback = qor::function<void(int state, int source, int errorCode, void* userData)>;
 
     static constexpr int CHANNEL_LIMIT_REACHED = 1;

@@ -70,6 +70,8 @@ struct TcpTimerEventManager::ControlChannel {
 
 struct TcpTimerEventManager::Core : std::enable_shared_from_this<Core> {
     struct Job {
+        Job(Callback&& callback, bool isOwn) : run(std::move(callback)), isRequest(isOwn) {}
+
         Callback run;
         bool isRequest;  // comes from a function of this class, and is carried out in any case
     };
@@ -190,7 +192,7 @@ std::shared_ptr<TcpTimerEventManager::Core> TcpTimerEventManager::Core::takeSlee
 
 void TcpTimerEventManager::Core::post(Callback&& run, bool isRequest) {
     qormt::LockGuard lock(mutex);
-    jobs.push_back({std::move(run), isRequest});
+    jobs.emplace_back(std::move(run), isRequest);
     const auto sleeper = takeSleeper();
     lock.unlock();
     if (sleeper) controlChannel.signal();
@@ -216,7 +218,7 @@ int TcpTimerEventManager::Core::onSockets(Action action) {
     if (isDispatcherThread()) return act();
     qormt::LockGuard lock(mutex);
     if (!isEnabled) return act();
-    jobs.push_back({[this, action = std::move(action)]() mutable { onSockets(std::move(action)); }, true});
+    jobs.emplace_back([this, action = std::move(action)]() mutable { onSockets(std::move(action)); }, true);
     const auto sleeper = takeSleeper();
     lock.unlock();
     if (sleeper) controlChannel.signal();

@@ -3,11 +3,16 @@
 #include <algorithm>
 
 #include "qenbb_blobutil.h"
+#include "qenbb_pooledblobbufferfactory.h"
 
 namespace Tarnwell::qavmt {
 namespace {
 
-constexpr int COPY_BUFFER_SIZE = 16 * 1024;
+// From a pool: the heap gives its pages back whenever a queue has drained, and new ones cost more than the copies.
+qenbb::BlobBufferFactory& copyBuffers() {
+    static auto& factory = *new qenbb::PooledBlobBufferFactory(16 * 1024);
+    return factory;
+}
 
 }  // namespace
 
@@ -25,7 +30,7 @@ void WriteQueue::copy(const qenbb::Blob& data) {
     const int length = data.length();
     if (length == 0) return;
     if (length > d_copies.size() - d_numCopied) {
-        d_copies = qenbb::BlobBuffer(COPY_BUFFER_SIZE);
+        copyBuffers().allocate(&d_copies);
         d_numCopied = 0;
     }
     char* const place = d_copies.data() + d_numCopied;
