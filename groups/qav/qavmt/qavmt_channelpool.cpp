@@ -146,6 +146,15 @@ int ChannelPool::connect(int sourceId, const ConnectOptions& options, int* error
     return 0;
 }
 
+int ChannelPool::connect(const ConnectOptions::Server& server, int numAttempts, const qors::TimeInterval& interval,
+                         int sourceId, int* errorCode) {
+    ConnectOptions options;
+    options.serverEndpoint = server;
+    options.numAttempts = numAttempts;
+    options.timeout = interval;
+    return connect(sourceId, options, errorCode);
+}
+
 std::shared_ptr<Connector> ChannelPool::removeConnector(int sourceId) {
     const LockGuard lock(d_mutex);
     const auto node = d_connectors.extract(sourceId);
@@ -181,6 +190,12 @@ int ChannelPool::listen(int serverId, const ListenOptions& options, int* errorCo
     const int rc = listener->open(errorCode);
     if (rc == 0) d_listeners[serverId] = listener;
     return rc;
+}
+
+int ChannelPool::listen(const qavso::IPv4Address& address, int backlog, int serverId, bool reuseAddress,
+                        const qavso::SocketOptions* socketOptions, int* errorCode) {
+    const auto options = ListenOptions::make(address, backlog, reuseAddress, socketOptions);
+    return options ? listen(serverId, *options, errorCode) : fail(ListenOptions::CONFLICTING_REUSE, errorCode, 0);
 }
 
 int ChannelPool::close(int serverId) {

@@ -50,6 +50,8 @@ public:
     // 0; 1 a connection with this source id is on its way already; -2 the host name can't be resolved; -7 the caller's
     // socket can't be made non-blocking.
     [[nodiscard]] int connect(int sourceId, const ConnectOptions& options, int* errorCode = nullptr);
+    [[nodiscard]] int connect(const ConnectOptions::Server& server, int numAttempts, const qors::TimeInterval& interval,
+                              int sourceId, int* errorCode = nullptr);
     void cancelConnect(int sourceId);  // nothing when there is a channel already
     // 0, or -1 and the socket stays with the caller: the pool is full.
     [[nodiscard]] int import(std::unique_ptr<qavso::StreamSocket>* socket, int sourceId, bool enableRead,
@@ -57,6 +59,10 @@ public:
 
     // 0; 1 there is a server of this id; or what Listener::open() gives. Its channels have its id as their source id.
     [[nodiscard]] int listen(int serverId, const ListenOptions& options, int* errorCode = nullptr);
+    // The same, or ListenOptions::CONFLICTING_REUSE.
+    [[nodiscard]] int listen(const qavso::IPv4Address& address, int backlog, int serverId, bool reuseAddress,
+                             const qavso::SocketOptions* socketOptions = nullptr, int* errorCode = nullptr);
+
     // -1 when there is no such server.
     int close(int serverId);  // its channels stay
     int serverAddress(qavso::IPv4Address* result, int serverId) const;

@@ -12,10 +12,12 @@
 #include <thread>
 
 #include "qavmt_channelpoolchannel.h"
+#include "qavso_hostresolver.h"
 #include "qavso_inetstreamsocket.h"
 #include "qenbb_blobutil.h"
 #include "qenbb_pooledblobbufferfactory.h"
 #include "qormt_latch.h"
+#include "qors_systemtime.h"
 
 namespace Tarnwell::qavmt {
 namespace {
@@ -589,11 +591,7 @@ TEST_F(ChannelPools, connect) {
     ASSERT_EQ(listener->localAddress(&address), 0);
 
     // Nobody listens yet.
-    ConnectOptions options;
-    options.serverEndpoint = qavso::Endpoint{"127.0.0.1", address.port()};
-    options.numAttempts = 3;
-    options.timeout = qors::TimeInterval(0, 1'000'000);
-    EXPECT_EQ(d_pool.connect(7, options), 0);
+    EXPECT_EQ(d_pool.connect(qavso::Endpoint{"127.0.0.1", address.port()}, 3, std::chrono::milliseconds(1), 7), 0);
     {
         std::unique_lock lock(d_mutex);
         d_changed.wait(lock, [&] { return d_poolEvents.size() == 3; });
@@ -602,12 +600,45 @@ TEST_F(ChannelPools, connect) {
     }
     ASSERT_EQ(listener->listen(1), 0);
     d_lastSourceId = 7;
+    ConnectOptions options;
+    options.serverEndpoint = address;
     options.timeout = qors::TimeInterval(10, 0);
     options.socketOptions.emplace().tcpNoDelay = true;
     options.localAddress = qavso::IPv4Address("127.0.0.1", 0);
     EXPECT_EQ(d_pool.connect(7, options), 0);
     waitFor(ChannelEvents::AUTO_READ_ENABLED);
     EXPECT_EQ(d_channels[7]->peerAddress(), address);
+}
+
+TEST_F(ChannelPools, keepTheDistanceBetweenAttempts) {
+    // Names are resolved at the start of each attempt. The second comes before a clock that is due after 1.5 distances.
+    static std::atomic<int> numAttempts;
+    numAttempts = 0;
+    const auto before = qavso::HostResolver::setResolveByNameCallback([](auto* addresses, const char*, int, int*) {
+        ++numAttempts;
+        addresses->emplace_back("127.0.0.1", 0);
+        return 0;
+    });
+    const auto refusing = qavso::InetStreamSocketFactory().allocate();
+    qavso::IPv4Address address;
+    ASSERT_EQ(refusing->bind({"127.0.0.1", 0}), 0);
+    ASSERT_EQ(refusing->localAddress(&address), 0);
+    ConnectOptions options;
+    options.serverEndpoint = qavso::Endpoint{"server", address.port()};
+    options.resolutionMode = ConnectOptions::RESOLVE_PER_ATTEMPT;
+    options.numAttempts = 2;
+    options.timeout = std::chrono::milliseconds(40);
+    std::promise<int> numInTime;
+    d_pool.execute([&] {
+        EXPECT_EQ(d_pool.connect(7, options), 0);
+        EXPECT_EQ(d_pool.connect(7, options), 1);
+        const auto time = qors::SystemTime::nowRealtimeClock() + std::chrono::milliseconds(60);
+        d_pool.execute(
+            [&, time] { EXPECT_EQ(d_pool.registerClock([&] { numInTime.set_value(numAttempts); }, time, {}, 1), 0); });
+    });
+    EXPECT_EQ(numInTime.get_future().get(), 2);
+    EXPECT_EQ(d_pool.stop(), 0);
+    qavso::HostResolver::setResolveByNameCallback(before);
 }
 
 TEST_F(ChannelPools, listen) {
@@ -623,9 +654,9 @@ TEST_F(ChannelPools, listen) {
     EXPECT_EQ(d_pool.setServerSocketOption(SO_KEEPALIVE, SOL_SOCKET, 1, 7), 0);
     EXPECT_EQ(d_pool.getServerSocketOption(&value, SOL_SOCKET, SO_KEEPALIVE, 7), 0);
     EXPECT_EQ(value, 1);
-    options.serverAddress = address;
     int error = 0;
-    EXPECT_EQ(d_pool.listen(8, options, &error), -4);
+    EXPECT_EQ(d_pool.listen(address, 1, 8, false, &options.socketOptions), -11);
+    EXPECT_EQ(d_pool.listen(address, 1, 8, true, nullptr, &error), -4);
     EXPECT_EQ(error, EADDRINUSE);
     {
         std::unique_lock lock(d_mutex);

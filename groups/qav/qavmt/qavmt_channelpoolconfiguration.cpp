@@ -165,6 +165,17 @@ std::ostream& ConnectOptions::print(std::ostream& stream, int level, int spacesP
     return printOptions(stream, *this, level, spacesPerLevel, true);
 }
 
+std::optional<ListenOptions> ListenOptions::make(const qavso::IPv4Address& address, int backlog, bool reuseAddress,
+                                                 const qavso::SocketOptions* socketOptions) {
+    ListenOptions options;
+    options.serverAddress = address;
+    options.backlog = backlog;
+    if (socketOptions) options.socketOptions = *socketOptions;
+    if (options.socketOptions.reuseAddress == !reuseAddress) return std::nullopt;
+    options.socketOptions.reuseAddress = reuseAddress;
+    return options;
+}
+
 std::ostream& ListenOptions::print(std::ostream& stream, int level, int spacesPerLevel) const {
     return printOptions(stream, *this, level, spacesPerLevel, true);
 }

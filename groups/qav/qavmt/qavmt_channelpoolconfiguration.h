@@ -62,7 +62,9 @@ struct ChannelPoolConfiguration {
 struct ConnectOptions {
     enum ResolutionMode { RESOLVE_AT_CONNECT, RESOLVE_PER_ATTEMPT };
 
-    std::variant<std::monostate, qavso::Endpoint, qavso::IPv4Address> serverEndpoint;
+    using Server = std::variant<std::monostate, qavso::Endpoint, qavso::IPv4Address>;
+
+    Server serverEndpoint;
     int numAttempts = 1;         // 0: until it succeeds
     qors::TimeInterval timeout;  // of an attempt, and from the start of one to the next
     bool enableRead = true;      // as soon as the channel is up
@@ -84,6 +86,12 @@ struct ListenOptions {
     bool allowHalfOpenConnections = false;
     bool alwaysEnqueue = false;
     qavso::SocketOptions socketOptions;
+
+    static constexpr int CONFLICTING_REUSE = -11;
+
+    // None when the socket options, if there are any, say otherwise about reusing the address.
+    static std::optional<ListenOptions> make(const qavso::IPv4Address& address, int backlog, bool reuseAddress,
+                                             const qavso::SocketOptions* socketOptions);
 
     std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const;
 };

@@ -130,6 +130,16 @@ int SessionPool::connect(int* handleId, SessionStateCallback callback, const Con
     return open(handleId, std::move(handle), [&](int id) { return d_channelPool.connect(id, options, errorCode); });
 }
 
+int SessionPool::connect(int* handleId, SessionStateCallback callback, const ConnectOptions::Server& server,
+                         int numAttempts, const qors::TimeInterval& interval, SessionFactory* factory, void* userData,
+                         int* errorCode) {
+    ConnectOptions options;
+    options.serverEndpoint = server;
+    options.numAttempts = numAttempts;
+    options.timeout = interval;
+    return connect(handleId, std::move(callback), options, factory, userData, errorCode);
+}
+
 int SessionPool::import(int* handleId, SessionStateCallback callback, std::unique_ptr<qavso::StreamSocket>* socket,
                         SessionFactory* factory, void* userData, bool allowHalfOpenConnections, bool alwaysEnqueue) {
     auto handle = std::make_shared<Handle>(Channel::IMPORTED, std::move(callback), factory, userData);
@@ -142,6 +152,14 @@ int SessionPool::listen(int* handleId, SessionStateCallback callback, const List
                         SessionFactory* factory, void* userData, int* errorCode) {
     auto handle = std::make_shared<Handle>(Channel::LISTENING, std::move(callback), factory, userData);
     return open(handleId, std::move(handle), [&](int id) { return d_channelPool.listen(id, options, errorCode); });
+}
+
+int SessionPool::listen(int* handleId, SessionStateCallback callback, const qavso::IPv4Address& address, int backlog,
+                        bool reuseAddress, SessionFactory* factory, void* userData,
+                        const qavso::SocketOptions* socketOptions, int* errorCode) {
+    const auto options = ListenOptions::make(address, backlog, reuseAddress, socketOptions);
+    if (!options) return ListenOptions::CONFLICTING_REUSE;
+    return listen(handleId, std::move(callback), *options, factory, userData, errorCode);
 }
 
 int SessionPool::portOfListener(int handleId) const {

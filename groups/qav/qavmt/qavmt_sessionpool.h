@@ -54,6 +54,9 @@ public:
     // These return what ChannelPool gives; when that isn't 0 there is no handle, and no callback.
     [[nodiscard]] int connect(int* handleId, SessionStateCallback callback, const ConnectOptions& options,
                               SessionFactory* factory, void* userData = nullptr, int* errorCode = nullptr);
+    [[nodiscard]] int connect(int* handleId, SessionStateCallback callback, const ConnectOptions::Server& server,
+                              int numAttempts, const qors::TimeInterval& interval, SessionFactory* factory,
+                              void* userData = nullptr, int* errorCode = nullptr);
     [[nodiscard]] int import(int* handleId, SessionStateCallback callback, std::unique_ptr<qavso::StreamSocket>* socket,
                              SessionFactory* factory, void* userData = nullptr, bool allowHalfOpenConnections = false,
                              bool alwaysEnqueue = false);
@@ -61,6 +64,9 @@ public:
     // Every connection that comes gets a handle of its own, with the callback, factory and user data of this one.
     [[nodiscard]] int listen(int* handleId, SessionStateCallback callback, const ListenOptions& options,
                              SessionFactory* factory, void* userData = nullptr, int* errorCode = nullptr);
+    [[nodiscard]] int listen(int* handleId, SessionStateCallback callback, const qavso::IPv4Address& address,
+                             int backlog, bool reuseAddress, SessionFactory* factory, void* userData = nullptr,
+                             const qavso::SocketOptions* socketOptions = nullptr, int* errorCode = nullptr);
     int portOfListener(int handleId) const;  // -1: there is none
 
     // Ends whatever the handle stands for. The callback comes last of all. 0, or -1 for an unknown handle.

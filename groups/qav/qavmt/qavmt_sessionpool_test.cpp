@@ -244,16 +244,14 @@ TEST_F(SessionPools, connect) {
     qavso::IPv4Address address;
     ASSERT_EQ(listener->bind({"127.0.0.1", 0}), 0);
     ASSERT_EQ(listener->localAddress(&address), 0);
-    ConnectOptions options;
-    options.serverEndpoint = address;
-    options.numAttempts = 3;
-    options.timeout = qors::TimeInterval(0, 1'000'000);
     int handleId = 0;
-    EXPECT_EQ(d_pool.connect(&handleId, sessionState(), options, &d_factory, this), 0);
+    EXPECT_EQ(d_pool.connect(&handleId, sessionState(), address, 3, std::chrono::milliseconds(1), &d_factory, this), 0);
     waitFor({-8, -8, -9});
     EXPECT_EQ(d_pool.closeHandle(handleId), -1);
 
     ASSERT_EQ(listener->listen(1), 0);
+    ConnectOptions options;
+    options.serverEndpoint = address;
     options.timeout = qors::TimeInterval(100, 0);
     EXPECT_EQ(d_pool.connect(&handleId, sessionState(), options, &d_factory, this), 0);
     waitFor({-8, -8, -9, 1, 13});
@@ -272,10 +270,11 @@ TEST_F(SessionPools, connect) {
 }
 
 TEST_F(SessionPools, listen) {
-    ListenOptions options;
-    options.serverAddress = qavso::IPv4Address("127.0.0.1", 0);
+    qavso::SocketOptions reusing;
+    reusing.reuseAddress = true;
     int handleId = 0;
-    EXPECT_EQ(d_pool.listen(&handleId, sessionState(), options, &d_factory, this), 0);
+    EXPECT_EQ(d_pool.listen(&handleId, sessionState(), {"127.0.0.1", 0}, 1, false, &d_factory, this, &reusing), -11);
+    EXPECT_EQ(d_pool.listen(&handleId, sessionState(), {"127.0.0.1", 0}, 1, true, &d_factory, this, &reusing), 0);
     const qavso::IPv4Address address("127.0.0.1", d_pool.portOfListener(handleId));
     const auto client = qavso::InetStreamSocketFactory().allocate();
     ASSERT_EQ(client->connect(address), 0);

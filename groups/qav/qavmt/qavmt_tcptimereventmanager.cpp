@@ -156,7 +156,7 @@ void TcpTimerEventManager::Core::waitForEvents() {
     int numTimers = 0;
     if (mayWait) timers.popExpired({}, 0, nullptr, &numTimers, &deadline);
     const int rc = mayWait && numTimers == 0 ? events->dispatch() : events->dispatch(deadline);
-    if (rc < 0) rebuildControlChannel();
+    if (rc < 0 && !controlChannel.drain()) rebuildControlChannel();
 }
 
 void TcpTimerEventManager::Core::runJobs() {

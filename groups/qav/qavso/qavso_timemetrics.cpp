@@ -8,6 +8,7 @@ TimeMetrics::TimeMetrics(int numCategories, int initialCategory, Clock::time_poi
     : d_times(static_cast<size_t>(numCategories)), d_start(now), d_currentCategory(initialCategory) {}
 
 void TimeMetrics::countUntil(Clock::time_point now) {
+    if (now < d_start) return;  // another thread has read the clock later, and got the mutex first
     d_times[static_cast<size_t>(d_currentCategory)] += now - d_start;
     d_start = now;
 }
