@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstdlib>
 #include <numeric>
@@ -16,8 +17,10 @@ namespace {
 
 using qormt::LockGuard;
 
-constexpr int64_t (Channel::*COUNTERS[])() const = {&Channel::numBytesRead, &Channel::numBytesWritten,
-                                                    &Channel::numBytesRequestedToBeWritten};
+// In the order of the pool's counters.
+std::array<int64_t, 3> countsOf(const Channel& channel) {
+    return {channel.numBytesRead(), channel.numBytesWritten(), channel.numBytesRequestedToBeWritten()};
+}
 
 int fail(int result, int* errorCode, int error) {
     if (errorCode) *errorCode = error;
@@ -280,7 +283,7 @@ void ChannelPool::remove(const Channel& channel) {
     const LockGuard lock(d_mutex);
     if (d_channels->remove(channel.id()) != 0) return;
     --d_numChannels[indexOf(channel.manager())];
-    for (int counter = 0; counter < NUM_COUNTERS; ++counter) d_closedTotals[counter] += (channel.*COUNTERS[counter])();
+    for (int counter = 0; counter < NUM_COUNTERS; ++counter) d_closedTotals[counter] += countsOf(channel)[counter];
 }
 
 std::vector<ChannelPool::Channels::Entry> ChannelPool::channels() const {
@@ -448,7 +451,7 @@ int ChannelPool::registerClock(TcpTimerEventManager::Callback callback, const qo
 int64_t ChannelPool::total(Counter counter, bool isReset) {
     const LockGuard lock(d_mutex);
     int64_t sum = d_closedTotals[counter];
-    for (const auto& [channelId, channel] : d_channels->entries()) sum += (*channel.*COUNTERS[counter])();
+    for (const auto& [channelId, channel] : d_channels->entries()) sum += countsOf(*channel)[counter];
     if (isReset) d_closedTotals[counter] -= sum;
     return sum;
 }

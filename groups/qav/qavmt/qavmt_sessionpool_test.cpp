@@ -79,8 +79,9 @@ protected:
     int import(int* handleId, bool isReset = false) {
         int pair[2];
         EXPECT_EQ(SocketImpUtil::socketPair(pair, SOCK_STREAM), 0);
+        const linger atOnce{1, 0};
+        if (d_closesByReset) setsockopt(pair[1], SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
         if (isReset) {
-            const linger atOnce{1, 0};
             setsockopt(pair[0], SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
             SocketImpUtil::close(pair[0]);
         } else {
@@ -115,6 +116,7 @@ protected:
     States d_states;  // negative: without a session
     States d_poolStates;
     std::vector<int> d_peers;
+    bool d_closesByReset = false;
     EchoFactory d_factory;
     SessionPool d_pool{{.maxConnections = 10'000, .maxThreads = 3, .threadName = {}},
                        [this](int state, int, int, void*) {
@@ -223,6 +225,7 @@ TEST_F(SessionPools, leaveNoDescriptorBehind) {
     limit.rlim_cur = std::min<rlim_t>(limit.rlim_max, 8192);
     setrlimit(RLIMIT_NOFILE, &limit);
     const int numConnections = static_cast<int>(limit.rlim_cur / 3);
+    d_closesByReset = true;  // otherwise their ports stay taken for a minute
     const auto before = countDescriptors();
     for (int i = 0; i < numConnections; ++i) {
         int handleId = 0;
