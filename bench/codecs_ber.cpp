@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "apimsg_subscription.h"
+#include "codecs_response.h"
 #include "qensb_memoutstreambuf.h"
 #include "qutber_berdecoder.h"
 #include "qutber_berencoder.h"
@@ -45,17 +45,6 @@ ASN1_SEQUENCE(PeerResponse) = {
 
 namespace {
 using namespace Tarnwell;
-
-apimsg::SubscriptionResponse response() {
-    apimsg::SubscriptionResponse response;
-    for (int i = 0; i < 100; ++i) {
-        apimsg::SubscriptionResult& result = response.subscriptionResult.emplace_back();
-        result.uts = "//service/prices/ticker/US" + std::to_string(1000000 + i);
-        result.subscriptionStreamId = 5'000'000'000 + i;
-        result.subscriptionHandle = i;
-    }
-    return response;
-}
 
 std::string encoded() {
     qensb::MemOutStreamBuf buffer;

@@ -6,8 +6,8 @@
 #include <sstream>
 #include <string>
 
-#include "apimsg_subscription.h"
 #include "apisvsch_svcdefinition.h"
+#include "codecs_response.h"
 #include "qutxml_decoder.h"
 #include "qutxml_encoder.h"
 #include "qutxml_minireader.h"
@@ -15,17 +15,6 @@
 namespace {
 
 using namespace Tarnwell;
-
-apimsg::SubscriptionResponse response() {
-    apimsg::SubscriptionResponse response;
-    for (int i = 0; i < 100; ++i) {
-        apimsg::SubscriptionResult& result = response.subscriptionResult.emplace_back();
-        result.uts = "//service/prices/ticker/US" + std::to_string(1000000 + i);
-        result.subscriptionStreamId = 5'000'000'000 + i;
-        result.subscriptionHandle = i;
-    }
-    return response;
-}
 
 apisvsch::ServiceDefinition definition() {
     apisvsch::ServiceDefinition definition;
