@@ -84,8 +84,11 @@ void setResubscriptionId(MessageImpl& message, std::optional<int> id) {
 
 }  // namespace
 
-AdminServiceHolder::AdminServiceHolder()
-    : d_adminService(MetadataManagerUtil::createServiceFromDefinition(adminServiceName(), readDefinition())) {
+AdminServiceHolder::AdminServiceHolder() {
+    // Never changes, and reading it takes longer than all the rest of making a session.
+    static const auto& builtIn =
+        *new Ref<ServiceImpl>(MetadataManagerUtil::createServiceFromDefinition(adminServiceName(), readDefinition()));
+    d_adminService = builtIn;
     if (!d_adminService) ZRK_LOG(ERROR) << "The built-in schema of " << adminServiceName() << " can't be used";
 }
 
