@@ -16,7 +16,7 @@
 #include "apism_testserver.h"
 #include "qenbb_blobutil.h"
 #include "qenbb_pooledblobbufferfactory.h"
-#include "zrkapi_platformtransporttcpmanager.h"
+#include "zrkapi_platformproxyimpl.h"
 
 using namespace Tarnwell;
 using apimsg::MessageProlog;
@@ -50,7 +50,7 @@ public:
         header.setPayloadNumBytes(d_payload.length());
         const auto onResponse = [this](auto&&...) { d_isDone.release(); };
         int id;
-        if (d_proxy->sendRequest(&header, d_payload, onResponse, &id, primaryConnection()) != 0) std::abort();
+        if (d_proxy->sendRequest(&header, d_payload, onResponse, &id, PRIMARY_CONNECTION) != 0) std::abort();
         d_isDone.acquire();
     }
 

@@ -10,33 +10,28 @@ namespace Tarnwell {
 
 class ConnectionContext {
 public:
-    ConnectionContext(int platformId, int connectionId);
+    constexpr ConnectionContext(int platformId, int connectionId)
+        : d_platformId(platformId), d_connectionId(connectionId) {}
 
     int platformId() const { return d_platformId; }
     int connectionId() const { return d_connectionId; }
-    const std::string& name() const { return d_name; }  // [platformId/connectionId]
+    std::string name() const { return formatId(d_platformId, d_connectionId); }
 
-    static int nextConnectionId();  // never the same twice in a process
+    static std::string formatId(int platformId, int connectionId);  // [platformId/connectionId]
+    static int nextConnectionId();                                  // never the same twice in a process
 
     std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = -1) const;  // the name alone
 
-    friend bool operator==(const ConnectionContext& a, const ConnectionContext& b) { return (a <=> b) == 0; }
-    friend std::strong_ordering operator<=>(const ConnectionContext& a, const ConnectionContext& b) {
-        if (const auto order = a.d_platformId <=> b.d_platformId; order != 0) return order;
-        return a.d_connectionId <=> b.d_connectionId;
-    }
+    auto operator<=>(const ConnectionContext&) const = default;
 
 private:
     int d_platformId;
     int d_connectionId;
-    std::string d_name;
 };
 
 std::ostream& operator<<(std::ostream& stream, const ConnectionContext& context);
 
-// Whichever connection is the primary one at the moment.
-const ConnectionContext& primaryConnection();
-// Of what is bound to no connection.
-const ConnectionContext& noConnection();
+inline constexpr ConnectionContext PRIMARY_CONNECTION(-1, 0);  // whichever is the primary one at the moment
+inline constexpr ConnectionContext NO_CONNECTION(-2, 0);       // of what is bound to no connection
 
 }  // namespace Tarnwell

@@ -49,6 +49,7 @@ int ConnectionRequestLimit::sendCancel(int requestId) {
 
 std::vector<int> ConnectionRequestLimit::sendWaiting() {
     std::vector<int> refused;
+    if (!d_waiting.empty()) ZRK_LOG(TRACE) << "Start draining queue";
     while (!d_waiting.empty() && hasRoom()) {
         const Waiting& next = d_waiting.front();
         if (write(next.header, next.payload) != 0) refused.push_back(next.requestId);

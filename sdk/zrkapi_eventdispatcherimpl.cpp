@@ -7,7 +7,8 @@
 
 namespace Tarnwell {
 
-EventDispatcherImpl::EventDispatcherImpl(int numThreads) : d_threads({}, 0, std::max(numThreads, 1), 10'000) {
+EventDispatcherImpl::EventDispatcherImpl(int numThreads)
+    : d_maxThreads(std::max(numThreads, 1)), d_threads({}, 0, d_maxThreads, 10'000) {
     (void)d_threads.start();  // needs no thread yet, so it can't fail
 }
 
@@ -23,12 +24,15 @@ int EventDispatcherImpl::start() {
 }
 
 int EventDispatcherImpl::stop() {
-    if (d_threads.isWorker()) {
+    if (isOwnThread()) {
         return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Event Dispatcher cannot be stopped by one of its own threads");
     }
-    if (!d_isStarted.exchange(false)) return 1;
-    d_queues.stop();
-    return 0;
+    if (d_isStarted.exchange(false)) {
+        d_queues.stop();
+        return 0;
+    }
+    d_queues.drain();  // another thread may be stopping it just now
+    return 1;
 }
 
 }  // namespace Tarnwell

@@ -15,10 +15,13 @@ public:
     ~EventDispatcherImpl() override;  // runs the jobs that are queued
 
     // The queues run jobs between start() and stop(). Both return 0; start() -1 when there can be no threads; stop() 1
-    // when the dispatcher isn't started, and an error in one of its own jobs, for which it would wait.
+    // when the dispatcher isn't started, and an error in one of its own jobs, for which it would wait. Otherwise the
+    // jobs of the queues have run when stop() returns.
     [[nodiscard]] int start();
     [[nodiscard]] int stop();
     bool isStarted() const { return d_isStarted; }
+    bool isOwnThread() const { return d_threads.isWorker(); }
+    int maxThreads() const { return d_maxThreads; }
 
     // Beside every queue, started or not. 0, or -1 for a job that will never run.
     [[nodiscard]] int enqueueJob(qenmt::Job job) { return d_threads.enqueueJob(std::move(job)); }
@@ -31,6 +34,7 @@ public:
     [[nodiscard]] int enqueueOnDispatchQueue(qenmt::Job job) { return enqueueOnQueue(std::move(job), d_dispatchQueue); }
 
 private:
+    const int d_maxThreads;
     qenmt::ThreadPool d_threads;
     qenmt::MultiQueueThreadPool d_queues{&d_threads};
     const int d_dispatchQueue = d_queues.createQueue();

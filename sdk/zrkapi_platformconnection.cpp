@@ -16,6 +16,7 @@ using apimsg::MessageProlog;
 using apimsg::MessageType;
 using qenbb::Blob;
 using qormt::LockGuard;
+using qutl::Severity;
 
 namespace {
 
@@ -32,6 +33,17 @@ bool isPartial(const MessageProlog& header) {
 bool isCompleteWithFirstResponse(int serviceCode) {
     const int family = serviceCode & 0xff00;
     return family == 0x2000 || family == 0x2600 || (0x10000 <= serviceCode && serviceCode <= 0x1ffff);
+}
+
+LogMessage describeRouteChange(const Blob& payload) {
+    LogMessage text;
+    text << "ROUTE.CHANGE\n";
+    for (const auto& entry : apimsg::ServiceCodeStatusList(payload)) {
+        text << " serviceName: " << apimsg::ServiceCode::toString(entry.serviceCode)
+             << " serviceCode: " << entry.serviceCode;
+        if (entry.isUp() || entry.isDown()) text << "Status: " << (entry.isUp() ? "UP\n" : "DOWN\n");
+    }
+    return text;
 }
 
 }  // namespace
@@ -105,6 +117,7 @@ bool PlatformConnection::isStarted() const {
 
 void PlatformConnection::onTransportEvent(EventType type, int reason, const ConnectionContext& context) {
     LockGuard guard(d_mutex);
+    if (context != d_context) return;  // late, of a connection whose end has been told
     switch (type) {
         case PlatformTransport::CONNECTED:
             connected();
@@ -195,7 +208,7 @@ int PlatformConnection::sendRequest(MessageProlog* header, const Blob& payload,
     }
     const int id = d_requests->add(request);
     if (id == 0) return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to generate a request ID.");
-    *requestId = id;
+    if (requestId) *requestId = id;
     header->setContextId(toContextId(id));
     ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << d_context << " <-- request")
                                          .addAttribute("RequestId", id)
@@ -239,7 +252,8 @@ void PlatformConnection::sendWaiting() {
     for (const int requestId : d_limit.sendWaiting()) {
         RequestRef request;
         if (d_requests->find(requestId, &request) != 0) continue;
-        const int rc = d_dispatcher->enqueueJob([request, requestId, context = d_context] {
+        request->holdsPlace = false;
+        const int rc = d_dispatcher->enqueueOnDispatchQueue([request, requestId, context = d_context] {
             request->callback(RequestResult::IO_ERROR, MessageProlog(), Blob(), requestId, context);
         });
         if (rc == 0) d_requests->remove(requestId);  // else it ends with the connection
@@ -336,36 +350,23 @@ void PlatformConnection::handleErrorComm(const MessageProlog& header, const Blob
 
 void PlatformConnection::logErrorComm(const MessageProlog& header, const Blob& payload,
                                       const ConnectionContext& context) const {
+    constexpr const char* INTRODUCTION = "ErrorComm received for request ";
     int miscValue = 0;
-    (void)apimsg::MsgUtil::getMiscValue(&miscValue, header);
-    const bool isRouteChange = apimsg::MsgUtil::isRouteChange(header);
-
-    LogMessage message;
-    if (miscValue != 0) message << "ErrorComm received for request ";
+    int severity = Severity::TRACE;
     if (apimsg::MsgUtil::isBackendTimeout(header)) {
-        message << "BACKEND.TIMEOUT ";
-    } else if (isRouteChange) {
-        message << "ROUTE.CHANGE\n";
-        for (const auto& entry : apimsg::ServiceCodeStatusList(payload)) {
-            message << " serviceName: " << apimsg::ServiceCode::toString(entry.serviceCode)
-                    << " serviceCode: " << entry.serviceCode
-                    << " Status: " << apimsg::MsgUtil::serviceCodeStatusName(entry.status) << '\n';
-        }
-    } else if (miscValue != 0) {
-        message << "(MessageOptionMiscValue: " << miscValue << ") ";
+        severity = Severity::WARN;
+        ZRK_LOG_TO(d_category, WARN) << INTRODUCTION << "BACKEND.TIMEOUT ";
+    } else if (apimsg::MsgUtil::isRouteChange(header)) {
+        severity = Severity::WARN;
+        ZRK_LOG_TO(d_category, WARN) << INTRODUCTION << describeRouteChange(payload);
+    } else if (apimsg::MsgUtil::getMiscValue(&miscValue, header) && miscValue != 0) {
+        severity = Severity::INFO;
+        ZRK_LOG_TO(d_category, INFO) << INTRODUCTION << "(MessageOptionMiscValue: " << miscValue << ") ";
     }
-    (message << ". Full prolog: " << header)
-        .addAttribute("RequestId", toRequestId(header.contextId()))
-        .addAttribute("PlatformId", d_platformId)
-        .addAttribute("ConnectionContext", context);
-
-    if (isRouteChange || apimsg::MsgUtil::isBackendTimeout(header)) {
-        ZRK_LOG_TO(d_category, WARN) << message;
-    } else if (miscValue != 0) {
-        ZRK_LOG_TO(d_category, INFO) << message;
-    } else {
-        ZRK_LOG_TO(d_category, TRACE) << message;
-    }
+    ZRK_LOG_AT(d_category, severity) << (LogMessage() << ". Full prolog: " << header)
+                                            .addAttribute("RequestId", toRequestId(header.contextId()))
+                                            .addAttribute("PlatformId", d_platformId)
+                                            .addAttribute("ConnectionContext", context);
 }
 
 }  // namespace Tarnwell

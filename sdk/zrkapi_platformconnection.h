@@ -27,7 +27,7 @@ public:
         FAILED
     };
 
-    // The dispatcher outlives the connection.
+    // The dispatcher outlives the connection, and runs while that does.
     PlatformConnection(int platformId, std::shared_ptr<PlatformTransport> transport, EventDispatcherImpl* dispatcher,
                        int maxPendingRequests, PlatformProxy::MessageHandler messageHandler, int sessionId);
     ~PlatformConnection();
@@ -40,14 +40,14 @@ public:
     void stop(bool isAsync);
     bool isStarted() const;
 
-    ConnectionContext connectionContext() const;  // of the last start; noConnection() before the first one
+    ConnectionContext connectionContext() const;  // of the last start; NO_CONNECTION before the first one
     PointOfPresenceId pointOfPresenceId() const;
     PlatformProxy::ConnectionType connectionType() const;
 
     const std::string& description() const { return d_description; }
     PlatformTransport& transport() const { return *d_transport; }
 
-    // Where a context is given, these answer for that connection only, or for whichever it is with primaryConnection().
+    // Where a context is given, these answer for that connection only, or for whichever it is with PRIMARY_CONNECTION.
     static constexpr int ENDED = -1;  // it isn't the current one
     bool isCurrent(const ConnectionContext& context) const;
     [[nodiscard]] int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
@@ -67,7 +67,7 @@ private:
     static std::unique_ptr<Requests> makeRequests();
 
     bool isCurrentLocked(const ConnectionContext& context) const REQUIRES(d_mutex) {
-        return context == d_context || context == primaryConnection();
+        return context == d_context || context == PRIMARY_CONNECTION;
     }
 
     void onTransportEvent(EventType type, int reason, const ConnectionContext& context);
@@ -95,13 +95,13 @@ private:
     const std::string d_description;
     qutl::ObjectCategory d_category;
 
-    // Held while the transport starts, stops and sends, so that what one connection sends never goes out on the next.
+    // Held while the transport starts, stops and sends requests, so that no request goes out on the next connection.
     mutable qormt::Mutex d_mutex;
     qormt::Condition d_changed;
     State d_state GUARDED_BY(d_mutex) = IDLE;
     int d_numReports GUARDED_BY(d_mutex) = 0;  // events that the owner is being told of
     PlatformProxy::EventCallback d_eventCallback GUARDED_BY(d_mutex);
-    ConnectionContext d_context GUARDED_BY(d_mutex) = noConnection();
+    ConnectionContext d_context GUARDED_BY(d_mutex) = NO_CONNECTION;
     PointOfPresenceId d_pointOfPresenceId GUARDED_BY(d_mutex);
     PlatformProxy::ConnectionType d_connectionType GUARDED_BY(d_mutex) = PlatformProxy::NEVER_CONNECTED;
     std::unique_ptr<Requests> d_requests GUARDED_BY(d_mutex) = makeRequests();

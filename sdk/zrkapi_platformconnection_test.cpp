@@ -59,7 +59,7 @@ struct Connection {
             text << name << ' ' << result;
             d_log.push_back(text.str());
         };
-        EXPECT_EQ(d_connection.sendRequest(&header, {}, callback, &id, primaryConnection()), 0);
+        EXPECT_EQ(d_connection.sendRequest(&header, {}, callback, &id, PRIMARY_CONNECTION), 0);
         return id;
     }
 
@@ -164,16 +164,16 @@ TEST(PlatformConnection, cancelsRequests) {
     for (const char* name : {"A", "B", "C"}) ids.push_back(connection.send(name));
     connection.takeSent(ids);
 
-    EXPECT_EQ(connection.d_connection.cancelRequest(ids[1], primaryConnection()), 0);
+    EXPECT_EQ(connection.d_connection.cancelRequest(ids[1], PRIMARY_CONNECTION), 0);
     EXPECT_THAT(connection.takeSent(ids), IsEmpty());
-    EXPECT_EQ(connection.d_connection.cancelRequest(ids[0], primaryConnection()), 0);
+    EXPECT_EQ(connection.d_connection.cancelRequest(ids[0], PRIMARY_CONNECTION), 0);
     const MessageProlog cancel = connection.d_transport->sent.front();
     EXPECT_EQ(cancel.packetNumBytes(), uint32_t(cancel.prologNumBytes()));
     EXPECT_THAT(connection.takeSent(ids), ElementsAre("CANCEL A", "REQUEST C"));
 
     connection.answer(ids[0]);
     EXPECT_THAT(connection.takeLog(), IsEmpty());
-    EXPECT_TRUE(failsWith(connection.d_connection.cancelRequest(ids[0], primaryConnection()), ZRKAPI_ERROR_ILLEGAL_ARG,
+    EXPECT_TRUE(failsWith(connection.d_connection.cancelRequest(ids[0], PRIMARY_CONNECTION), ZRKAPI_ERROR_ILLEGAL_ARG,
                           "RequestId '8388608' not found in request registry"));
 }
 
@@ -203,7 +203,7 @@ TEST(PlatformConnection, endsEveryRequestOnceWhenItIsLost) {
     connection.send("B");
     connection.d_transport->report(PlatformTransport::TERMINATED);
     EXPECT_THAT(connection.takeLog(), ElementsAre("A IO_ERROR", "B IO_ERROR", "TERMINATED 0"));
-    EXPECT_EQ(connection.d_connection.cancelRequest(written, primaryConnection()), ZRKAPI_ERROR_ILLEGAL_ARG);
+    EXPECT_EQ(connection.d_connection.cancelRequest(written, PRIMARY_CONNECTION), ZRKAPI_ERROR_ILLEGAL_ARG);
 
     connection.connect();
     const int next = connection.send("C");
@@ -216,11 +216,12 @@ TEST(PlatformConnection, tellsOfAWaitingRequestThatTheTransportRefuses) {
     const int id = connection.send("A");
     connection.send("B");
     connection.d_transport->sendResult = ZRKAPI_ERROR_IO_ERROR;
+    ASSERT_EQ(connection.d_dispatcher->start(), 0);
     qormt::Latch isAnswered(1);  // until then the dispatcher's thread is busy
     ASSERT_EQ(connection.d_dispatcher->enqueueJob([&] { isAnswered.wait(); }), 0);
     connection.answer(id);
     isAnswered.arrive();
-    connection.d_dispatcher = nullptr;  // when its jobs have run
+    EXPECT_EQ(connection.d_dispatcher->stop(), 0);
     EXPECT_THAT(connection.takeLog(), ElementsAre("A FINAL_RESPONSE", "B IO_ERROR"));
     connection.d_transport->report(PlatformTransport::TERMINATED);
     EXPECT_THAT(connection.takeLog(), ElementsAre("TERMINATED 0"));
@@ -234,7 +235,7 @@ TEST(PlatformConnection, refusesRequestsThatItCantSend) {
     const auto send = [&](const ConnectionContext& context) {
         return subject.sendRequest(&header, {}, nullptr, &id, context);
     };
-    EXPECT_TRUE(failsWith(send(primaryConnection()), ZRKAPI_ERROR_IO_ERROR,
+    EXPECT_TRUE(failsWith(send(PRIMARY_CONNECTION), ZRKAPI_ERROR_IO_ERROR,
                           "Cannot sendRequest when Connection is not started"));
     connection.connect();
     EXPECT_EQ(send({3, 0}), PlatformConnection::ENDED);
@@ -243,13 +244,13 @@ TEST(PlatformConnection, refusesRequestsThatItCantSend) {
     connection.d_transport->sendResult = 9;
     EXPECT_TRUE(failsWith(send(subject.connectionContext()), ZRKAPI_ERROR_IO_ERROR,
                           "Error sending request with id '8388608' to server id=3"));
-    EXPECT_EQ(subject.cancelRequest(id, primaryConnection()), ZRKAPI_ERROR_ILLEGAL_ARG);
+    EXPECT_EQ(subject.cancelRequest(id, PRIMARY_CONNECTION), ZRKAPI_ERROR_ILLEGAL_ARG);
 }
 
 TEST(PlatformConnection, knowsWhereItLeads) {
     Connection connection;
     PlatformConnection& subject = connection.d_connection;
-    EXPECT_EQ(subject.connectionContext(), noConnection());
+    EXPECT_EQ(subject.connectionContext(), NO_CONNECTION);
     EXPECT_EQ(subject.connectionType(), PlatformProxy::NEVER_CONNECTED);
     connection.connect();
     EXPECT_EQ(subject.connectionType(), PlatformProxy::ANONYMOUS_SERVER);

@@ -39,13 +39,12 @@ PlatformController::PlatformController(const Settings& settings, std::shared_ptr
 
 // ---- Start and stop
 
-int PlatformController::start(StatusCallback statusCallback, SetupCallback setupCallback) {
+int PlatformController::start(SetupCallback setupCallback) {
     const Step step(this);
     {
         LockGuard guard(d_mutex);
         if (d_isStopped) return STOPPED;
         if (const int rc = d_proxy->start()) return rc;
-        d_statusCallback = std::move(statusCallback);
         d_setupCallback = std::move(setupCallback);
         d_isRunning = true;
     }
@@ -84,8 +83,8 @@ void PlatformController::endStep() {
         d_isStopped = true;
         const int code = d_endCode;
         guard.unlock();
-        d_statusCallback(primaryConnection(), TERMINATED);
-        postSetupCallback(code, primaryConnection());
+        d_statusCallback(PRIMARY_CONNECTION, TERMINATED);
+        postSetupCallback(code, PRIMARY_CONNECTION);
         guard.lock();
     }
     --d_numSteps;
@@ -137,7 +136,7 @@ void PlatformController::startPlatform(Platform& platform, bool isFromTimer) {
             refusal = "Start refused due to stopped controller";
         }
         if (refusal) {
-            ZRK_LOG_TO(d_category, DEBUG) << aboutPlatform(refusal, platform.id);
+            ZRK_LOG_TO(d_category, DEBUG) << refusal;
             return;
         }
         platform.state = Platform::BUSY;
@@ -158,7 +157,7 @@ void PlatformController::startPlatform(Platform& platform, bool isFromTimer) {
 void PlatformController::delayStart(Platform& platform) {
     const qors::TimeInterval& interval = d_settings.reconnectionInterval;
     ZRK_LOG_TO(d_category, DEBUG)
-        << aboutPlatform("Delay start platform", platform.id).addAttribute("Interval", interval);
+        << (LogMessage() << "Delay start platform with interval " << interval).addAttribute("PlatformId", platform.id);
     LockGuard guard(d_mutex);
     if (d_isStopped || platform.state != Platform::IDLE || platform.timer != NO_TIMER) return;
     platform.timer =
@@ -234,7 +233,7 @@ void PlatformController::onConnectionEvent(Platform& platform, PlatformProxy::Ev
         case PlatformTransport::CONNECTED:
             return onConnected(platform, context);
         case PlatformTransport::FAILED:
-            return platformFailed(platform, reason);
+            return platformFailed(platform, reason != 0 ? reason : ZRKAPI_ERROR_IO_ERROR);
         case PlatformTransport::TERMINATED:
             return onTerminated(platform, context);
     }
@@ -245,10 +244,11 @@ void PlatformController::onConnected(Platform& platform, const ConnectionContext
     if (isNamed && !acceptPointOfPresence(platform, context)) return d_proxy->stopPlatform(platform.id, true);
     {
         LockGuard guard(d_mutex);
+        if (!d_isStarted) ZRK_LOG_TO(d_category, DEBUG) << "First successful connection: " << context;
         platform.state = Platform::CONNECTED;
         platform.connection = context;
         d_connected.push_back(&platform);
-        if (d_connected.size() == 1) d_proxy->setPrimaryConnection(context);
+        if (d_connected.size() == 1) choosePrimaryConnection();
     }
     d_statusCallback(context, CONNECTION_UP);
     logConnectivity(CONNECTION_UP);
@@ -259,7 +259,7 @@ void PlatformController::onConnected(Platform& platform, const ConnectionContext
             const auto discovery = d_earlyDiscoveries.extract(platform.id);
             if (discovery) applyDiscovery(discovery.mapped(), platform.id);
         });
-        if (!d_proxy->getTransportProperty("CLUSTER_INFO_SUPPORTED", context)) isolatedSuccess(context);
+        if (!d_proxy->getConnectionProperty(PlatformProxy::CLUSTER_INFO_SUPPORTED, context)) isolatedSuccess(context);
     } else {
         tellStrategy([&](SessionStartedStrategy& strategy) { strategy.legacySuccess(platform.id); });
     }
@@ -310,8 +310,9 @@ void PlatformController::onTerminated(Platform& platform, const ConnectionContex
             removeSubscriptionRouting(*platform.pointOfPresenceId, context);
         }
         if (platform.id < d_settings.numConfiguredPlatforms) platform.pointOfPresenceId.reset();
+        const bool wasPrimary = wasConnected && d_connected.front() == &platform;
         std::erase(d_connected, &platform);
-        if (!d_connected.empty()) d_proxy->setPrimaryConnection(d_connected.front()->connection);
+        if (wasPrimary && !d_connected.empty()) choosePrimaryConnection();
     }
     if (wasConnected) {
         d_statusCallback(context, CONNECTION_DOWN);
@@ -331,6 +332,12 @@ void PlatformController::removeSubscriptionRouting(const PointOfPresenceId& id, 
     ZRK_LOG_TO(d_category, DEBUG) << "Removing " << context << " from subscription routing";
     d_pointOfPresenceIdList->remove(id);
     d_pointOfPresenceIdMap->remove(id, context);
+}
+
+void PlatformController::choosePrimaryConnection() {
+    const ConnectionContext& context = d_connected.front()->connection;
+    ZRK_LOG_TO(d_category, DEBUG) << "Connection: " << context << " is primary";
+    d_proxy->setPrimaryConnection(context);
 }
 
 void PlatformController::logConnectivity(Status change) {
@@ -398,7 +405,7 @@ void PlatformController::runSetupCallback(int status, const ConnectionContext& c
     SetupCallback callback;
     {
         LockGuard guard(d_mutex);
-        if (!d_setupCallback || (isSuccess && (d_isStopped || !isConnected(context)))) return;
+        if (!d_setupCallback || (isSuccess && !isConnected(context))) return;
         callback = d_setupCallback;
         d_isStarted = isSuccess;  // already now, so that a connection that is lost meanwhile is restarted
     }
@@ -437,7 +444,10 @@ void PlatformController::addEndpoint(int masterPlatformId, const ClusterInstance
                 addSubscriptionRouting(instance.id, platform->connection);
             }
             platform->isActive = true;
-            d_proxy->setPlatformAddress(platform->id, address);
+            if (d_proxy->setPlatformAddress(platform->id, address) != 0) {
+                ZRK_LOG_TO(d_category, WARN) << "Failed to set address of platform " << platform->id << " to "
+                                             << instance.ipaddress << ':' << instance.port;
+            }
         }
     }
     if (masterPlatformId >= 0) {

@@ -22,13 +22,13 @@ public:
         CONNECTION_UP,
         CONNECTION_DOWN,
         CONNECTION_FAILED,  // an attempt has failed, and another one will follow
-        TERMINATED          // the end; the context is primaryConnection()
+        TERMINATED          // the end; the context is PRIMARY_CONNECTION
     };
     // Runs on the thread that noticed the event, with no lock held; must not wait for connections to end. What is told
     // of one connection comes in order; nothing comes after TERMINATED.
     using StatusCallback = std::function<void(const ConnectionContext&, Status)>;
 
-    // Whether the session has started: 0 and the first connection, or why not and primaryConnection(). Runs on the
+    // Whether the session has started: 0 and the first connection, or why not and PRIMARY_CONNECTION. Runs on the
     // event dispatcher. Where it doesn't accept a start, it returns another number than 0 and is called again, with the
     // next connection or at the end. A session that has started isn't told the reason of the end.
     using SetupCallback = std::function<int(int status, const ConnectionContext&)>;
@@ -60,8 +60,10 @@ public:
                        std::shared_ptr<PointOfPresenceIdList> pointOfPresenceIdList,
                        std::shared_ptr<PointOfPresenceIdMap> pointOfPresenceIdMap);
 
+    void setStatusCallback(StatusCallback callback) { d_statusCallback = std::move(callback); }  // before start()
+
     // Once. 0, and then the callbacks, maybe before this returns; or a code, and no callback: STOPPED after stop().
-    [[nodiscard]] int start(StatusCallback statusCallback, SetupCallback setupCallback);
+    [[nodiscard]] int start(SetupCallback setupCallback);
     // For good. Without isAsync it returns when all connections have ended and no status callback runs any more.
     void stop(bool isAsync);
 
@@ -73,6 +75,9 @@ public:
 
     void addEndpoint(int masterPlatformId, const ClusterInstance& instance);  // -1: no master
     void removeEndpoint(const PointOfPresenceId& id);  // its connection stays as long as it lasts
+
+    const std::shared_ptr<PointOfPresenceIdList>& pointOfPresenceIdList() const { return d_pointOfPresenceIdList; }
+    const std::shared_ptr<PointOfPresenceIdMap>& pointOfPresenceIdMap() const { return d_pointOfPresenceIdMap; }
 
 private:
     static constexpr int NO_TIMER = -1;
@@ -88,10 +93,10 @@ private:
 
         const int id;
         State state = IDLE;
-        ConnectionContext connection = noConnection();  // the last one that was up
-        int timer = NO_TIMER;                           // of the delayed start
-        int numFailures = 0;                            // in a row, since any platform has connected
-        qors::TimeInterval nextImmediateRestart;        // not before this time
+        ConnectionContext connection = NO_CONNECTION;  // the last one that was up
+        int timer = NO_TIMER;                          // of the delayed start
+        int numFailures = 0;                           // in a row, since any platform has connected
+        qors::TimeInterval nextImmediateRestart;       // not before this time
         std::optional<PointOfPresenceId> pointOfPresenceId;
         bool isActive = true;  // others are never started: retired, or doubles of another platform
     };
@@ -128,6 +133,7 @@ private:
     bool acceptPointOfPresence(Platform& platform, const ConnectionContext& context);
     void addSubscriptionRouting(const PointOfPresenceId& id, const ConnectionContext& context);
     void removeSubscriptionRouting(const PointOfPresenceId& id, const ConnectionContext& context);
+    void choosePrimaryConnection() REQUIRES(d_mutex);
     void logConnectivity(Status change);
     void resetFailureCounts() REQUIRES(d_mutex);
     bool isConnected(const ConnectionContext& context) const REQUIRES(d_mutex);
@@ -149,7 +155,7 @@ private:
     const std::shared_ptr<PointOfPresenceIdList> d_pointOfPresenceIdList;
     const std::shared_ptr<PointOfPresenceIdMap> d_pointOfPresenceIdMap;
     qutl::ObjectCategory d_category;
-    StatusCallback d_statusCallback;  // set by start(), before there is anything to tell
+    StatusCallback d_statusCallback;
 
     // Taken before the other mutex, since the strategy's callback needs that one.
     qormt::Mutex d_strategyMutex;
@@ -167,7 +173,7 @@ private:
     bool d_isRunning GUARDED_BY(d_mutex) = false;       // from start() to the end
     bool d_isStarted GUARDED_BY(d_mutex) = false;       // the session
     bool d_isStopped GUARDED_BY(d_mutex) = false;
-    int d_endCode GUARDED_BY(d_mutex) = 0;  // why the last platform came to rest
+    int d_endCode GUARDED_BY(d_mutex) = STOPPED;  // why the last platform came to rest; never 0
 };
 
 std::ostream& operator<<(std::ostream& stream, const PlatformController::ClusterInstance& instance);

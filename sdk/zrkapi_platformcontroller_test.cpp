@@ -61,19 +61,18 @@ public:
     // Runs until nothing happens any more, or for this time. Returns what was told.
     std::string run(int seconds = 10) {
         moment();
-        d_startResult = d_controller->start(
-            [this](const ConnectionContext& context, PlatformController::Status status) {
-                const char* const names[] = {"up", "down", "failed", "end"};
-                log(names[status], context.platformId());
-                moment();
-                if (d_onStatus) d_onStatus(context, status);
-            },
-            [this](int status, const ConnectionContext& context) {
-                log(status == 0 ? "started" : "not started: " + std::to_string(status), context.platformId());
-                d_isStarted = status == 0;
-                moment();
-                return status == 0 && d_onStarted ? d_onStarted() : 0;
-            });
+        d_controller->setStatusCallback([this](const ConnectionContext& context, PlatformController::Status status) {
+            const char* const names[] = {"up", "down", "failed", "end"};
+            log(names[status], context.platformId());
+            moment();
+            if (d_onStatus) d_onStatus(context, status);
+        });
+        d_startResult = d_controller->start([this](int status, const ConnectionContext& context) {
+            log(status == 0 ? "started" : "not started: " + std::to_string(status), context.platformId());
+            d_isStarted = status == 0;
+            moment();
+            return status == 0 && d_onStarted ? d_onStarted() : 0;
+        });
         moment();
         return resume(seconds);
     }
@@ -101,7 +100,7 @@ public:
     PlatformController& controller() { return *d_controller; }
     TestTransport& transport(int platformId) { return *d_transports[platformId]; }
     std::vector<PointOfPresenceId> pointsOfPresence() const { return *d_list->list(); }
-    std::string primary() const { return d_proxy->transportDescription(primaryConnection()); }
+    std::string primary() const { return d_proxy->transportDescription(PRIMARY_CONNECTION); }
 
 private:
     void moment() {
@@ -263,6 +262,21 @@ TEST(PlatformController, tellsTheReasonWhenTheConnectionIsLostWhileTheSessionSta
               "0 up 0, 0 started 0, 0 down 0, 0 end, 0 not started: " + std::to_string(ZRKAPI_ERROR_SERVICE_NOT_FOUND));
 }
 
+TEST(PlatformController, takesAFailureWithoutAReasonForAFailure) {
+    Simulation simulation({"F"}, false, 1);
+    EXPECT_EQ(simulation.run(0), "");
+    simulation.transport(0).report(PlatformTransport::FAILED, 0);
+    EXPECT_EQ(simulation.resume(), "0 end, 0 not started: " + std::to_string(ZRKAPI_ERROR_IO_ERROR));
+}
+
+TEST(PlatformController, endsWithItsLastConnectionThoughADoubleNeverFailed) {
+    Simulation simulation({"C", "C"}, false, 1);
+    for (const int platformId : {0, 1}) simulation.transport(platformId).properties["ROUTER_ID"] = "router";
+    simulation.run();
+    simulation.transport(0).report(PlatformTransport::TERMINATED);
+    EXPECT_EQ(simulation.resume(), "0 up 0, 0 started 0, 0 down 0, 0 end");
+}
+
 TEST(PlatformController, makesTheOldestConnectionThePrimaryOne) {
     Simulation simulation({"FC", "C", "C"}, false, 1);
     EXPECT_EQ(simulation.run(), "0 up 1, 0 started 1, 0 up 0, 0 up 2");
@@ -281,7 +295,7 @@ TEST(PlatformController, dropsASecondConnectionToTheSamePlace) {
 
 TEST(PlatformController, waitsForWhatTheServerTellsOfItsCluster) {
     for (const bool isEarly : {true, false}) {
-        ConnectionContext connection = noConnection();
+        ConnectionContext connection = NO_CONNECTION;
         Simulation simulation({"C"}, false, 1);
         simulation.transport(0).properties = {{"CLUSTER_INSTANCE_ID", "instance"}, {"CLUSTER_INFO_SUPPORTED", "1"}};
         simulation.d_onStatus = [&](const ConnectionContext& context, PlatformController::Status) {
@@ -304,7 +318,7 @@ TEST(PlatformController, connectsToTheInstancesOfACluster) {
     controller.addEndpoint(0, {"c", "127.0.0.3", 1});
     simulation.transport(2).properties["CLUSTER_INSTANCE_ID"] = "another";
     simulation.resume();
-    EXPECT_EQ(simulation.transport(1).address.toString(), "127.0.0.2:4464");
+    EXPECT_EQ(simulation.transport(1).address, "127.0.0.2:4464");
     EXPECT_THAT(simulation.pointsOfPresence(), UnorderedElementsAre("a", "b"));
 
     controller.removeEndpoint("b");
@@ -314,7 +328,7 @@ TEST(PlatformController, connectsToTheInstancesOfACluster) {
     EXPECT_EQ(simulation.transport(1).numStarts, 1);
     controller.addEndpoint(0, {"b", "127.0.0.4", 1});
     simulation.resume();
-    EXPECT_EQ(simulation.transport(1).address.toString(), "127.0.0.4:1");
+    EXPECT_EQ(simulation.transport(1).address, "127.0.0.4:1");
     EXPECT_THAT(simulation.pointsOfPresence(), UnorderedElementsAre("a", "b"));
 }
 
@@ -331,10 +345,11 @@ struct BusyTransport : TestTransport {
 };
 
 struct BusyTransportManager : PlatformTransportManager {
-    std::shared_ptr<PlatformTransport> createTransport(const ServerAddress&, int) override {
-        const auto transport = std::make_shared<BusyTransport>();
-        transport->network = d_network;
-        return transport;
+    int createTransport(std::shared_ptr<PlatformTransport>* transport, const ServerAddress&, int) override {
+        const auto busy = std::make_shared<BusyTransport>();
+        busy->network = d_network;
+        *transport = busy;
+        return 0;
     }
     int start() override { return 0; }
     void stop() override {}
@@ -368,7 +383,8 @@ TEST(PlatformController, endsOnceWithEventsFromSeveralThreads) {
             numEnds += status == PlatformController::TERMINATED;
             ++numReports;
         };
-        ASSERT_EQ(controller->start(onStatus, [&](int, const ConnectionContext&) { return ++numOutcomes, 0; }), 0);
+        controller->setStatusCallback(onStatus);
+        ASSERT_EQ(controller->start([&](int, const ConnectionContext&) { return ++numOutcomes, 0; }), 0);
         while (numReports < round) std::this_thread::yield();
         controller->stop(false);
         EXPECT_EQ(numEnds, 1);

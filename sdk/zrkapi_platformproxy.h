@@ -19,7 +19,7 @@ namespace Tarnwell {
 // the event: they must not wait for that connection.
 //
 // Where an operation takes a context, it fails when that connection has ended, even if its platform has a new one.
-// primaryConnection() stands for the one that was last made primary.
+// PRIMARY_CONNECTION stands for the one that was last made primary.
 class PlatformProxy {
 public:
     using EventType = PlatformTransport::EventType;
@@ -37,13 +37,17 @@ public:
         NAMED_SERVER       // a router or an instance of a cluster, which has told its id
     };
 
+    enum ConnectionProperty { LOCAL_IPADDRESS, CLUSTER_INFO_SUPPORTED, SUBMGMT_SUPPORTED };
+
     virtual ~PlatformProxy() = default;
 
     // ---- Platforms. Their ids are 0, 1, 2 and so on.
 
-    virtual int addPlatform(const ServerAddress& address) = 0;  // its id
-    virtual void setPlatformAddress(int platformId, const ServerAddress& address) = 0;
+    virtual int addPlatform(const ServerAddress& address) = 0;                                       // its id
+    [[nodiscard]] virtual int setPlatformAddress(int platformId, const ServerAddress& address) = 0;  // 0 or -1
     virtual std::vector<int> platformIds() const = 0;
+    virtual int numPlatforms() const = 0;
+    virtual ConnectionContext connectionContext(int platformId) const = 0;  // of its last start, or NO_CONNECTION
 
     [[nodiscard]] virtual int start() = 0;
     // Ends all connections. Without isAsync it returns when they have ended, and all threads of the proxy with them.
@@ -85,6 +89,8 @@ public:
     // What the server has told of itself: LOCAL_IPADDRESS, CLUSTER_INFO_SUPPORTED, CLUSTER_INSTANCE_ID and so on.
     virtual std::optional<std::string> getTransportProperty(const std::string& name,
                                                             const ConnectionContext& context) const = 0;
+    std::optional<std::string> getConnectionProperty(ConnectionProperty property,
+                                                     const ConnectionContext& context) const;
     virtual std::optional<EncryptionInfo> getSessionInfo(const ConnectionContext& context) const = 0;
 };
 

@@ -5,12 +5,48 @@
 
 #include "zrkapi_errorutil.h"
 #include "zrkapi_loggingutil.h"
+#include "zrkapi_platformtransportinproc.h"
+#include "zrkapi_platformtransporttcpmanager.h"
 
 namespace Tarnwell {
 
 using apimsg::MessageProlog;
 using qenbb::Blob;
 using qormt::LockGuard;
+
+namespace {
+
+// Of a platform for which none could be made: it fails to start, like one whose server isn't there.
+class MissingTransport : public PlatformTransport {
+public:
+    MissingTransport(const ServerAddress& address, int code) : d_address(address), d_code(code) {}
+
+    int start(EventCallback, MessageCallback, const qors::TimeInterval&) override { return d_code; }
+    void stop() override {}
+    int sendMessage(const MessageProlog&, const Blob&) override { return d_code; }
+    int setAddress(const std::string&) override { return -1; }
+    std::string description() const override { return d_address.toString(); }
+    std::optional<std::string> getProperty(const std::string&) const override { return std::nullopt; }
+
+private:
+    const ServerAddress d_address;
+    const int d_code;
+};
+
+}  // namespace
+
+std::shared_ptr<PlatformProxy> PlatformProxyImplDefaultFactory::create(const PlatformProxyConfig& config) {
+    ZRK_LOG_CATEGORY("zrkapi.PlatformProxyImplDefaultFactory");
+    const auto dispatcher = make<EventDispatcherImpl>(2);
+    std::unique_ptr<PlatformTransportManager> transports;
+    if (PlatformTransportInProcConnectionFactory::numFactories() > 0) {
+        ZRK_LOG(INFO) << "Loading IN PROC";
+        transports = std::make_unique<PlatformTransportInProcManager>(config.sessionId);
+    } else {
+        transports = std::make_unique<PlatformTransportTcpManager>(config, dispatcher);
+    }
+    return std::make_shared<PlatformProxyImpl>(config, std::move(transports), dispatcher);
+}
 
 PlatformProxyImpl::PlatformProxyImpl(const PlatformProxyConfig& config,
                                      std::unique_ptr<PlatformTransportManager> transportManager,
@@ -31,14 +67,18 @@ PlatformProxyImpl::~PlatformProxyImpl() { PlatformProxyImpl::stop(false); }
 int PlatformProxyImpl::addPlatform(const ServerAddress& address) {
     LockGuard guard(d_mutex);
     const int id = int(d_connections.size());
-    d_connections.push_back(std::make_unique<PlatformConnection>(id, d_transportManager->createTransport(address, id),
-                                                                 d_dispatcher.get(), d_maxPendingRequests,
-                                                                 d_messageHandler, d_sessionId));
+    std::shared_ptr<PlatformTransport> transport;
+    if (const int rc = d_transportManager->createTransport(&transport, address, id)) {
+        transport = std::make_shared<MissingTransport>(address, rc);
+    }
+    d_connections.push_back(std::make_unique<PlatformConnection>(id, std::move(transport), d_dispatcher.get(),
+                                                                 d_maxPendingRequests, d_messageHandler, d_sessionId));
     return id;
 }
 
-void PlatformProxyImpl::setPlatformAddress(int platformId, const ServerAddress& address) {
-    if (PlatformConnection* const connection = findPlatform(platformId)) connection->transport().setAddress(address);
+int PlatformProxyImpl::setPlatformAddress(int platformId, const ServerAddress& address) {
+    PlatformConnection* const connection = findPlatform(platformId);
+    return connection ? connection->transport().setAddress(address.toString()) : -1;
 }
 
 std::vector<PlatformConnection*> PlatformProxyImpl::connections() const {
@@ -49,9 +89,19 @@ std::vector<PlatformConnection*> PlatformProxyImpl::connections() const {
 }
 
 std::vector<int> PlatformProxyImpl::platformIds() const {
-    std::vector<int> ids(connections().size());
+    std::vector<int> ids(numPlatforms());
     std::iota(ids.begin(), ids.end(), 0);
     return ids;
+}
+
+int PlatformProxyImpl::numPlatforms() const {
+    LockGuard guard(d_mutex);
+    return int(d_connections.size());
+}
+
+ConnectionContext PlatformProxyImpl::connectionContext(int platformId) const {
+    const PlatformConnection* const connection = findPlatform(platformId);
+    return connection ? connection->connectionContext() : NO_CONNECTION;
 }
 
 PlatformConnection* PlatformProxyImpl::findPlatform(int platformId) const {
@@ -65,7 +115,7 @@ int PlatformProxyImpl::start() {
     if (!d_dispatcher->isStarted() && d_dispatcher->start() != 0) {
         return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to start thread pool");
     }
-    if (const int rc = d_transportManager->start()) return rc;
+    if (d_transportManager->start() != 0) return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to start transport");
     d_isStarted = true;
     return 0;
 }
@@ -79,17 +129,17 @@ void PlatformProxyImpl::stop(bool isAsync) {
     for (PlatformConnection* connection : connections()) connection->stop(true);
     if (isAsync) return;
     for (PlatformConnection* connection : connections()) connection->stop(false);
+    (void)d_dispatcher->stop();  // first, as its jobs use what the manager runs
     d_transportManager->stop();
-    (void)d_dispatcher->stop();
 }
 
 int PlatformProxyImpl::startPlatform(int platformId, EventCallback eventCallback,
                                      const qors::TimeInterval& connectTimeout) {
     PlatformConnection* const connection = findPlatform(platformId);
-    if (!connection) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Bad PlatformId");
     // With the lock, as a platform that starts while the proxy stops would stay.
     LockGuard guard(d_mutex);
     if (!d_isStarted) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "PlatformProxy not started");
+    if (!connection) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Bad PlatformId");
     return connection->start(std::move(eventCallback), connectTimeout);
 }
 
@@ -100,7 +150,7 @@ void PlatformProxyImpl::stopPlatform(int platformId, bool isAsync) {
 // ---- Connections
 
 PlatformConnection* PlatformProxyImpl::findConnection(const ConnectionContext& context) const {
-    if (context != primaryConnection()) return findPlatform(context.platformId());
+    if (context != PRIMARY_CONNECTION) return findPlatform(context.platformId());
     LockGuard guard(d_mutex);
     return d_primary;
 }

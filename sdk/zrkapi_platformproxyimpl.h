@@ -13,8 +13,10 @@ public:
     ~PlatformProxyImpl() override;  // stops
 
     int addPlatform(const ServerAddress& address) override;
-    void setPlatformAddress(int platformId, const ServerAddress& address) override;
+    int setPlatformAddress(int platformId, const ServerAddress& address) override;
     std::vector<int> platformIds() const override;
+    int numPlatforms() const override;
+    ConnectionContext connectionContext(int platformId) const override;
 
     int start() override;
     void stop(bool isAsync) override;
@@ -62,6 +64,12 @@ private:
     std::vector<std::unique_ptr<PlatformConnection>> d_connections GUARDED_BY(d_mutex);  // by platform id
     PlatformConnection* d_primary GUARDED_BY(d_mutex) = nullptr;
     bool d_isStarted GUARDED_BY(d_mutex) = false;
+};
+
+// Over TCP; or within the process, where somebody has registered a server there.
+class PlatformProxyImplDefaultFactory : public PlatformProxyFactory {
+public:
+    std::shared_ptr<PlatformProxy> create(const PlatformProxyConfig& config) override;
 };
 
 }  // namespace Tarnwell

@@ -39,7 +39,7 @@ struct Proxy {
 
     TestTransportManager::Transports d_transports;
     std::unique_ptr<PlatformProxyImpl> d_proxy;
-    ConnectionContext d_context = noConnection();
+    ConnectionContext d_context = NO_CONNECTION;
 };
 
 }  // namespace
@@ -55,7 +55,9 @@ TEST(PlatformProxy, startsPlatformsWhileItIsStarted) {
 
     EXPECT_EQ(proxy.addPlatform({"third", 3}), 2);
     EXPECT_THAT(proxy.platformIds(), ElementsAre(0, 1, 2));
-    fixture.connect(2);
+    EXPECT_EQ(proxy.connectionContext(2), NO_CONNECTION);
+    const ConnectionContext context = fixture.connect(2);
+    EXPECT_EQ(proxy.connectionContext(2), context);
     fixture.connect(1);
     int numPlatforms = 0;
     EXPECT_EQ(proxy.numConnectedPlatforms(&numPlatforms), 2);
@@ -87,7 +89,7 @@ TEST(PlatformProxy, answersForTheConnectionThatIsMeant) {
     };
     EXPECT_TRUE(isServed(first));
     EXPECT_TRUE(isServed(second));
-    for (const ConnectionContext& stranger : {lost, {7, 1}, noConnection(), primaryConnection()}) {
+    for (const ConnectionContext& stranger : {lost, {7, 1}, NO_CONNECTION, PRIMARY_CONNECTION}) {
         EXPECT_FALSE(isServed(stranger)) << stranger;
         EXPECT_EQ(proxy.getTransportProperty("LOCAL_IPADDRESS", stranger), std::nullopt);
     }
@@ -95,8 +97,8 @@ TEST(PlatformProxy, answersForTheConnectionThatIsMeant) {
                           "sendMessageSync failed: Bad ConnectionContext"));
 
     proxy.setPrimaryConnection(second);
-    EXPECT_TRUE(isServed(primaryConnection()));
-    EXPECT_EQ(proxy.getTransportProperty("LOCAL_IPADDRESS", primaryConnection()), "127.0.0.2");
+    EXPECT_TRUE(isServed(PRIMARY_CONNECTION));
+    EXPECT_EQ(proxy.getConnectionProperty(PlatformProxy::LOCAL_IPADDRESS, PRIMARY_CONNECTION), "127.0.0.2");
     EXPECT_EQ(proxy.transportDescription(lost), "second:2");
 }
 

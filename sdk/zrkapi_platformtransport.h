@@ -9,12 +9,13 @@
 #include "apimsg_messageprolog.h"
 #include "qenbb_blob.h"
 #include "qors_timeinterval.h"
+#include "qutl_log.h"
 #include "zrkapi_sessionparametersimpl.h"
 
 namespace Tarnwell {
 
-// Any thread may call these, also from the callbacks. Callbacks run on the transport's own threads, one at a time and
-// with none of its locks held; never inside start(), stop() or sendMessage().
+// Any thread may call these, also from the callbacks. The callbacks of one start() run on the transport's own threads,
+// one at a time and with none of its locks held; never inside start(), stop() or sendMessage().
 class PlatformTransport {
 public:
     enum EventType {
@@ -44,12 +45,17 @@ public:
     virtual void flush() {}
     virtual int writeQueueSize() const { return 0; }  // bytes
 
-    virtual void setAddress(const ServerAddress& address) = 0;  // from the next start() on
+    [[nodiscard]] virtual int setAddress(const std::string& address) = 0;  // host:port, for the next start(); 0 or -1
     virtual std::string description() const = 0;
 
     // Of the connection that is up. A property is what the server has told of itself.
     virtual std::optional<std::string> getProperty(const std::string& name) const = 0;
     virtual std::optional<EncryptionInfo> sessionInfo() const { return EncryptionInfo(); }
+
+protected:
+    // Logs a packet: its header, and at TRACE all of it.
+    static void traceMessage(const qutl::CategoryHolder& category, int severity, const char* label,
+                             const apimsg::MessageProlog& header, const qenbb::Blob& payload, const std::string& peer);
 };
 
 std::ostream& operator<<(std::ostream& stream, PlatformTransport::EventType type);
@@ -59,9 +65,10 @@ class PlatformTransportManager {
 public:
     virtual ~PlatformTransportManager() = default;
 
-    virtual std::shared_ptr<PlatformTransport> createTransport(const ServerAddress& address, int platformId) = 0;
+    [[nodiscard]] virtual int createTransport(std::shared_ptr<PlatformTransport>* transport,
+                                              const ServerAddress& address, int platformId) = 0;
 
-    [[nodiscard]] virtual int start() = 0;  // 0, or the code of the last error
+    [[nodiscard]] virtual int start() = 0;  // may be tried again when it has failed
     virtual void stop() = 0;                // when all transports have ended
 };
 

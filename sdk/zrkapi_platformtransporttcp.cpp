@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <utility>
 
-#include "apimsgu_messagedumper.h"
 #include "qavso_hostresolver.h"
 #include "zrkapi_errorutil.h"
 #include "zrkapi_loggingutil.h"
@@ -16,10 +16,14 @@ using apimsg::MessageProlog;
 using qavmt::SessionPool;
 using qenbb::Blob;
 using qormt::LockGuard;
+using qutl::Severity;
 
 namespace {
 
 constexpr int MAX_PAYLOAD_LENGTH = (12 << 20) - 1;
+
+constexpr std::array STATE_NAMES{"IDLE",    "STARTING", "STARTED",     "STOPPING",
+                                 "STOPPED", "FAILED",   "HIWATERMARK", "WAITING_TO_CLOSE"};
 
 constexpr std::array PEER_PROPERTIES{"APIVANT_SUPPORTED", "CLUSTER_INSTANCE_ID", "SUBMGMT_SUPPORTED",
                                      "CLUSTER_INFO_SUPPORTED"};
@@ -34,174 +38,215 @@ PlatformTransportTcp::PlatformTransportTcp(const ServerAddress& address, Connect
     : d_connect(std::move(connect)),
       d_sessionPool(sessionPool),
       d_dispatcher(dispatcher),
-      d_name(address.toString()),
+      d_queue(dispatcher->createQueue()),
       d_address(address) {
     LoggingUtil::initCategoryHolder(&d_category, "zrkapi.session.transporttcp.{" + std::to_string(sessionId) + "}.<" +
-                                                     d_name + "> { platformId=" + std::to_string(platformId) + " }");
+                                                     address.toString() +
+                                                     "> { platformId=" + std::to_string(platformId) + " }");
+}
+
+// ---- The log
+
+std::string PlatformTransportTcp::peer() const {
+    LockGuard guard(d_mutex);
+    return d_peer.empty() ? "Not connected" : d_peer;
+}
+
+std::string PlatformTransportTcp::describeConnection() const {
+    return d_peer.empty() ? "Not connected" : "Connection to " + d_peer;
 }
 
 void PlatformTransportTcp::setState(State state) {
-    static constexpr std::array NAMES{"IDLE", "STARTING", "STARTED", "STOPPING"};
-    ZRK_LOG_TO(d_category, INFO) << "Connection to " << d_name << ", state " << NAMES[d_state] << " -> "
-                                 << NAMES[state];
+    ZRK_LOG_TO(d_category, INFO) << describeConnection() << ", state " << STATE_NAMES[d_state] << " -> "
+                                 << STATE_NAMES[state];
     d_state = state;
     d_changed.broadcast();
+}
+
+void PlatformTransportTcp::logPoolState(int severity, const std::string& text) const {
+    ZRK_LOG_AT(d_category, severity) << peer() << ", session pool state=" << text;
+}
+
+void PlatformTransportTcp::logIgnored(int severity, const char* reason) const {
+    ZRK_LOG_AT(d_category, severity) << describeConnection() << ", state=" << STATE_NAMES[d_state]
+                                     << ", the event is being ignored, reason: " << reason;
+}
+
+void PlatformTransportTcp::trace(int severity, const char* label, const MessageProlog& header,
+                                 const Blob& payload) const {
+    if (qutl::isWanted(d_category, severity)) traceMessage(d_category, severity, label, header, payload, peer());
 }
 
 // ---- Start and stop
 
 int PlatformTransportTcp::start(EventCallback eventCallback, MessageCallback messageCallback,
                                 const qors::TimeInterval& connectTimeout) {
+    const auto attempt = std::make_shared<Attempt>(std::move(eventCallback), std::move(messageCallback));
     LockGuard guard(d_mutex);
-    if (d_state != IDLE) {
+    if (d_state != IDLE && d_state != STOPPED && d_state != CONNECT_FAILED) {
         return fail(ZRKAPI_ERROR_ILLEGAL_STATE,
                     "start of a PlatformConnection that is in STARTED, STARTING, or STOPPING states.");
     }
-    const int rc =
-        d_dispatcher->enqueueJob([self = shared_from_this(), attempt = d_numAttempts + 1, address = d_address,
-                                  connectTimeout] { self->connect(attempt, address, connectTimeout); });
+    const auto job = [self = shared_from_this(), attempt, address = d_address, connectTimeout] {
+        self->connect(attempt, address, connectTimeout);
+    };
+    const int rc = d_dispatcher->enqueueOnQueue(job, d_queue);
+    setState(rc == 0 ? STARTING : CONNECT_FAILED);
     if (rc != 0) {
         ZRK_LOG_TO(d_category, ERROR) << (LogMessage() << "Failed to issue connect").addAttribute("ResultCode", rc);
-        return rc;
     }
-    ++d_numAttempts;
-    d_eventCallback.swap(eventCallback);
-    d_messageCallback.swap(messageCallback);
-    setState(STARTING);
-    return 0;
+    return rc;
 }
 
-void PlatformTransportTcp::connect(int attempt, const ServerAddress& address, const qors::TimeInterval& timeout) {
+void PlatformTransportTcp::connect(const std::shared_ptr<Attempt>& attempt, const ServerAddress& address,
+                                   const qors::TimeInterval& timeout) {
+    const auto isStopped = [this] {
+        LockGuard guard(d_mutex);
+        return d_state == WAITING_TO_CLOSE;
+    };
+    if (isStopped()) return onFailed(*attempt, SessionPool::CONNECT_ABORTED);
     qavso::IPv4Address peer(0, address.port);
     if (peer.setIpAddress(address.host.c_str()) == 0) {
         if (const int rc = qavso::HostResolver::getAddress(&peer, address.host.c_str())) {
             ZRK_LOG_TO(d_category, ERROR) << "Unable to resolve host '" << address.host << '\'';
-            return onFailed(attempt, rc);
+            return onFailed(*attempt, rc);
         }
     }
-    {
-        LockGuard guard(d_mutex);
-        if (d_state == STOPPING) {
-            guard.unlock();
-            return onFailed(attempt, SessionPool::CONNECT_ABORTED);
-        }
-    }
+    if (isStopped()) return onFailed(*attempt, SessionPool::CONNECT_ABORTED);
+
     ZRK_LOG_TO(d_category, INFO) << "Connecting to host " << peer;
+    char peerText[qavso::IPv4Address::ADDRESS_AND_PORT_TEXT_SIZE];
+    peer.formatAddressAndPort(peerText);
+    LockGuard guard(d_mutex);
+    d_peer = peerText;
+    guard.unlock();
     CancelFunction cancel = d_connect(
         [self = shared_from_this(), attempt](int state, int handle, qavmt::Session* session, void*) {
             self->onSessionState(attempt, state, handle, session);
         },
         address.toString(), peer, timeout);
 
-    // By now the attempt may have ended, and another one begun; or somebody may have found nothing to cancel.
-    LockGuard guard(d_mutex);
-    if (attempt != d_numAttempts) return;
-    if (d_state == STARTING) d_cancel.swap(cancel);
-    const bool isCancelled = d_state == STOPPING && d_handle == 0;
+    // By now the attempt may have its outcome, and another one may have begun; or a stop has found nothing to cancel.
+    guard.lock();
+    const bool isUnderWay = !attempt->hasFailed && !attempt->hasConnected;
+    if (isUnderWay && d_state == STARTING) return d_cancel.swap(cancel);
     guard.unlock();
-    if (isCancelled) cancel();
+    if (isUnderWay) cancel();
 }
 
 void PlatformTransportTcp::stop() {
     LockGuard guard(d_mutex);
-    if (d_state != STARTING && d_state != STARTED) return;
-    setState(STOPPING);
-    const CancelFunction cancel = std::exchange(d_cancel, nullptr);
-    const int handle = d_handle;
-    guard.unlock();
-    if (cancel) cancel();
-    if (handle != 0) d_sessionPool->closeHandle(handle);
+    if (d_state == STARTING) {
+        setState(WAITING_TO_CLOSE);
+        const CancelFunction cancel = std::exchange(d_cancel, nullptr);
+        guard.unlock();
+        if (cancel) cancel();
+    } else if (d_state == STARTED || d_state == HIWATERMARK) {
+        setState(STOPPING);
+        const int handle = d_handle;
+        guard.unlock();
+        d_sessionPool->closeHandle(handle);
+    }
 }
 
-void PlatformTransportTcp::onSessionState(int attempt, int state, int handle, qavmt::Session* session) {
+void PlatformTransportTcp::onSessionState(const std::shared_ptr<Attempt>& attempt, int state, int handle,
+                                          qavmt::Session* session) {
+    const auto ignore = [this](const char* reason) {
+        LockGuard guard(d_mutex);
+        logIgnored(Severity::DEBUG, reason);
+    };
+    if (attempt->hasFailed) {  // the pool tells twice of a connection that has come up without a session
+        if (state == SessionPool::SESSION_UP) d_sessionPool->closeHandle(handle);
+        return ignore("Ignoring redundant connection failure");
+    }
     switch (state) {
         case SessionPool::SESSION_UP:
-            return onSessionUp(handle, static_cast<ApiInterfaceImpl*>(session));
+            logPoolState(Severity::INFO, "SESSION_UP. Connection started");
+            return onSessionUp(attempt, handle, static_cast<ApiInterfaceImpl*>(session));
         case SessionPool::SESSION_DOWN:
-            return onSessionDown();
+            logPoolState(Severity::INFO, "SESSION_DOWN. Connection terminated");
+            return onSessionDown(*attempt);
         case SessionPool::SESSION_ALLOCATION_FAILED:
         case SessionPool::SESSION_START_FAILED:
         case SessionPool::CONNECT_FAILED:
         case SessionPool::CONNECT_ABORTED:
-            return onFailed(attempt, state);
+            logPoolState(Severity::WARN, state == SessionPool::CONNECT_ABORTED ? "Aborted" : "Failed");
+            return onFailed(*attempt, state);
         case SessionPool::WRITE_CACHE_LOWWAT:
+            logPoolState(Severity::INFO, "WRITE_CACHE_LOWWAT reached");
             return sendPending();
+        case SessionPool::WRITE_CACHE_HIWAT:  // the sender who was refused knows it already
+            return logPoolState(Severity::INFO, "WRITE_CACHE_HIWAT reached");
+        case SessionPool::ACCEPT_FAILED:
+            logPoolState(Severity::WARN,
+                         "Unexpected session state=" + std::to_string(state) + " for handle=" + std::to_string(handle));
+            return ignore("unexpected session state update");
+        case SessionPool::CONNECT_ATTEMPT_FAILED:
+            logPoolState(Severity::WARN, "CONNECT_ATTEMPT_FAILED");
+            return ignore("no action needed");
         default:
-            break;
+            logPoolState(Severity::INFO, "Received unexpected SessionPool state " + std::to_string(state) +
+                                             " for handle " + std::to_string(handle));
     }
 }
 
-void PlatformTransportTcp::onSessionUp(int handle, ApiInterfaceImpl* session) {
-    session->setMessageCallback([self = shared_from_this()](const MessageProlog& header, const Blob& payload) {
-        self->onMessage(header, payload);
+void PlatformTransportTcp::onSessionUp(const std::shared_ptr<Attempt>& attempt, int handle, ApiInterfaceImpl* session) {
+    ZRK_LOG_TO(d_category, DEBUG) << "I/O thread id = " << std::this_thread::get_id();
+    ZRK_LOG_TO(d_category, INFO) << "ProtocolVersion: " << session->sessionInfo().protocolVersion;
+    session->setMessageCallback([self = shared_from_this(), attempt](const MessageProlog& header, const Blob& payload) {
+        self->trace(Severity::TRACE, "Received: ", header, payload);
+        attempt->messageCallback(header, payload);
     });
     session->setTcpNoDelay();
+    CancelFunction cancel;  // outlives the guards
+    bool isWanted = false;
     {
         const qormt::WriteLockGuard sessionGuard(d_sessionLock);
+        LockGuard guard(d_mutex);
+        attempt->hasConnected = true;
+        cancel.swap(d_cancel);
+        isWanted = d_state == STARTING;
+        setState(isWanted ? STARTED : STOPPING);
         d_session = session;
+        d_handle = handle;
+        d_thread = std::this_thread::get_id();
+        d_sessionInfo = session->sessionInfo();
     }
-    LockGuard guard(d_mutex);
-    const bool isUnwanted = d_state == STOPPING;
-    if (!isUnwanted) setState(STARTED);
-    CancelFunction cancel = std::exchange(d_cancel, nullptr);
-    d_handle = handle;
-    d_thread = std::this_thread::get_id();
-    d_sessionInfo = session->sessionInfo();
-    const EventCallback eventCallback = d_eventCallback;
-    guard.unlock();
-    eventCallback(CONNECTED, 0);
-    if (isUnwanted) d_sessionPool->closeHandle(handle);
+    attempt->eventCallback(CONNECTED, 0);
+    if (!isWanted) d_sessionPool->closeHandle(handle);
 }
 
-void PlatformTransportTcp::onSessionDown() {
+void PlatformTransportTcp::onSessionDown(const Attempt& attempt) {
     {
         const qormt::WriteLockGuard sessionGuard(d_sessionLock);
         d_session = nullptr;
     }
     LockGuard guard(d_mutex);
-    setState(IDLE);
-    d_handle = 0;
+    setState(STOPPED);
     const std::deque<PendingMessage> lost = std::exchange(d_pending, {});
-    const EventCallback eventCallback = d_eventCallback;
+    d_numPendingBytes = 0;
     guard.unlock();
-    eventCallback(TERMINATED, 0);
+    attempt.eventCallback(TERMINATED, 0);
 }
 
-// The pool tells twice of a connection that has come up without a session.
-void PlatformTransportTcp::onFailed(int attempt, int reason) {
+void PlatformTransportTcp::onFailed(Attempt& attempt, int reason) {
     LockGuard guard(d_mutex);
-    if (attempt != d_numAttempts || d_state == IDLE) return;
-    setState(IDLE);
+    if (attempt.hasConnected || attempt.hasFailed.exchange(true)) {
+        return logIgnored(Severity::WARN, "unexpected callback");
+    }
+    setState(CONNECT_FAILED);
     const CancelFunction cancel = std::exchange(d_cancel, nullptr);
-    const EventCallback eventCallback = d_eventCallback;
     guard.unlock();
-    eventCallback(FAILED, reason);
+    attempt.eventCallback(FAILED, reason);
 }
 
 // ---- Messages
 
-void PlatformTransportTcp::trace(const char* what, const MessageProlog& header, const Blob& payload) const {
-    ZRK_LOG_TO(d_category, TRACE) << what << header << ", peer: " << d_name;
-    ZRK_LOG_TO(d_category, TRACE) << apimsgu::MessageUtil::MessageHexDumper(&header, &payload);
-}
-
-void PlatformTransportTcp::onMessage(const MessageProlog& header, const Blob& payload) {
-    trace("Received: ", header, payload);
-    d_messageCallback(header, payload);
-}
-
 PlatformTransportTcp::SendResult PlatformTransportTcp::send(const MessageProlog& header, const Blob& payload) {
-    switch (const int rc = d_session->sendMessage(header, payload)) {
-        case 0:
-            trace("Sent: ", header, payload);
-            return SendResult::SENT;
-        case -2:
-        case -4:
-            return SendResult::FULL;
-        default:
-            ZRK_LOG_TO(d_category, WARN) << "Fail: " << header << ", peer: " << d_name << ", result: " << rc;
-            return rc == -3 || rc == -5 ? SendResult::CLOSED : SendResult::FAILED;
-    }
+    const int rc = d_session->sendMessage(header, payload);
+    if (rc == -2 || rc == -4) return SendResult::FULL;
+    trace(rc == 0 ? Severity::TRACE : Severity::WARN, rc == 0 ? "Sent: " : "Fail: ", header, payload);
+    return rc == 0 ? SendResult::SENT : rc == -3 || rc == -5 ? SendResult::CLOSED : SendResult::REFUSED;
 }
 
 int PlatformTransportTcp::sendMessage(const MessageProlog& header, const Blob& payload) {
@@ -217,17 +262,20 @@ int PlatformTransportTcp::sendMessage(const MessageProlog& header, const Blob& p
     }
     LockGuard guard(d_mutex);
     while (d_pending.empty()) {
-        const int numLowWaters = d_numLowWaters;
+        const unsigned numLowWaters = d_numLowWaters;
         guard.unlock();
         const SendResult result = send(header, payload);
         if (result == SendResult::SENT) return 0;
         if (result == SendResult::CLOSED) return notConnected();
-        if (result == SendResult::FAILED) return fail(ZRKAPI_ERROR_IO_ERROR, "The connection refuses the message.");
+        if (result == SendResult::REFUSED) return fail(ZRKAPI_ERROR_IO_ERROR, "The connection refuses the message.");
         guard.lock();
         // The connection tells when it takes more. When it has done so since, it won't do it again.
         if (numLowWaters == d_numLowWaters) break;
     }
+    if (d_state == STOPPING) return notConnected();
     d_pending.push_back({header, payload});
+    d_numPendingBytes += header.packetNumBytes();
+    if (d_state == STARTED) setState(HIWATERMARK);
     return 0;
 }
 
@@ -235,32 +283,56 @@ void PlatformTransportTcp::sendPending() {
     const qormt::ReadLockGuard sessionGuard(d_sessionLock);
     LockGuard guard(d_mutex);
     ++d_numLowWaters;
-    while (d_session && !d_pending.empty()) {
+    if (d_state == STOPPING) logIgnored(Severity::DEBUG, "waiting for a DOWN");
+    if (d_state != HIWATERMARK) return;
+
+    const size_t numQueued = d_pending.size();
+    size_t numSent = 0;
+    while (!d_pending.empty()) {
         const PendingMessage& next = d_pending.front();  // stays there, so that later messages wait behind it
         guard.unlock();
         const SendResult result = send(next.header, next.payload);
         guard.lock();
-        if (result == SendResult::FULL) return;
+        if (result == SendResult::FULL || result == SendResult::CLOSED) break;
+        numSent += result == SendResult::SENT;
+        d_numPendingBytes -= next.header.packetNumBytes();
         d_pending.pop_front();
     }
-    d_changed.broadcast();
+    ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << "PlatformTransportTcp::flushPendingMessageQueue: sent " << numSent
+                                                   << " of " << numQueued << " messages")
+                                         .addAttribute("ResultCode", d_pending.empty() ? 0 : -2);
+    if (d_pending.empty() && d_state == HIWATERMARK) setState(STARTED);
 }
 
 void PlatformTransportTcp::flush() {
     LockGuard guard(d_mutex);
-    while (!d_pending.empty() && d_thread != std::this_thread::get_id()) d_changed.wait(d_mutex);
+    while (d_state == HIWATERMARK && d_thread != std::this_thread::get_id()) {
+        ZRK_LOG_TO(d_category, DEBUG) << "Blocking on flush";
+        d_changed.wait(d_mutex);
+    }
 }
 
+// In the order in which bytes move, so that none are overlooked.
 int PlatformTransportTcp::writeQueueSize() const {
     const qormt::ReadLockGuard sessionGuard(d_sessionLock);
-    return d_session ? d_session->writeQueueSize() : 0;
+    if (!d_session) return 0;
+    LockGuard guard(d_mutex);
+    const int64_t numPendingBytes = d_numPendingBytes;
+    guard.unlock();
+    return static_cast<int>(std::min<int64_t>(numPendingBytes + d_session->writeQueueSize(), INT_MAX));
 }
 
 // ---- What is known of the server
 
-void PlatformTransportTcp::setAddress(const ServerAddress& address) {
+int PlatformTransportTcp::setAddress(const std::string& address) {
+    const size_t colon = address.find(':');
+    if (colon == std::string::npos) return -1;
+    const char* const end = address.data() + address.size();
+    unsigned short port = 0;
+    if (std::from_chars(&address[colon + 1], end, port).ptr != end || port == 0) return -1;
     LockGuard guard(d_mutex);
-    d_address = address;
+    d_address = {address.substr(0, colon), port};
+    return 0;
 }
 
 std::string PlatformTransportTcp::description() const {
@@ -282,6 +354,7 @@ std::optional<std::string> PlatformTransportTcp::getProperty(const std::string& 
 
 std::optional<PlatformTransport::EncryptionInfo> PlatformTransportTcp::sessionInfo() const {
     LockGuard guard(d_mutex);
+    if (d_state != STARTED) return std::nullopt;
     const bool isEncrypted = d_sessionInfo.tlsState == apism::SessionInfo::e_TLS;
     return EncryptionInfo{d_sessionInfo.tlsState, isEncrypted ? d_sessionInfo.negotiatedCipher : ""};
 }

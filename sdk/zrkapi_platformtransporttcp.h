@@ -28,7 +28,8 @@ public:
         std::function<CancelFunction(SessionStateCallback callback, const std::string& name,
                                      const qavso::IPv4Address& address, const qors::TimeInterval& timeout)>;
 
-    // The pool and the dispatcher outlive the transport.
+    // The pool and the dispatcher outlive the transport. The dispatcher is stopped before the pool is: an attempt may
+    // still be at work there when its end has been told.
     PlatformTransportTcp(const ServerAddress& address, ConnectFunction connect, qavmt::SessionPool* sessionPool,
                          EventDispatcherImpl* dispatcher, int sessionId, int platformId);
 
@@ -40,36 +41,61 @@ public:
     void flush() override;  // on the connection's thread it doesn't wait
     int writeQueueSize() const override;
 
-    void setAddress(const ServerAddress& address) override;
+    int setAddress(const std::string& address) override;
     std::string description() const override;
     std::optional<std::string> getProperty(const std::string& name) const override;  // the last server's
-    std::optional<EncryptionInfo> sessionInfo() const override;
+    std::optional<EncryptionInfo> sessionInfo() const override;                      // while it is STARTED
 
 private:
-    enum State { IDLE, STARTING, STARTED, STOPPING };
-    enum class SendResult { SENT, FULL, CLOSED, FAILED };
+    enum State {
+        IDLE,
+        STARTING,
+        STARTED,
+        STOPPING,  // the session is being closed
+        STOPPED,
+        CONNECT_FAILED,
+        HIWATERMARK,      // started, and messages wait here
+        WAITING_TO_CLOSE  // stopped while starting
+    };
+    enum class SendResult { SENT, FULL, CLOSED, REFUSED };
+
+    // What one start() has begun. Its outcome is noted with the mutex held.
+    struct Attempt {
+        Attempt(EventCallback onEvent, MessageCallback onMessage)
+            : eventCallback(std::move(onEvent)), messageCallback(std::move(onMessage)) {}
+
+        const EventCallback eventCallback;
+        const MessageCallback messageCallback;
+        bool hasConnected = false;
+        std::atomic<bool> hasFailed{false};
+    };
 
     struct PendingMessage {
         apimsg::MessageProlog header;
         qenbb::Blob payload;
     };
 
-    void connect(int attempt, const ServerAddress& address, const qors::TimeInterval& timeout);
-    void onSessionState(int attempt, int state, int handle, qavmt::Session* session);
-    void onSessionUp(int handle, ApiInterfaceImpl* session);
-    void onSessionDown();
-    void onFailed(int attempt, int reason);
-    void onMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload);
+    void connect(const std::shared_ptr<Attempt>& attempt, const ServerAddress& address,
+                 const qors::TimeInterval& timeout);
+    void onSessionState(const std::shared_ptr<Attempt>& attempt, int state, int handle, qavmt::Session* session);
+    void onSessionUp(const std::shared_ptr<Attempt>& attempt, int handle, ApiInterfaceImpl* session);
+    void onSessionDown(const Attempt& attempt);
+    void onFailed(Attempt& attempt, int reason);
+    void setState(State state) REQUIRES(d_mutex);
 
     SendResult send(const apimsg::MessageProlog& header, const qenbb::Blob& payload) REQUIRES_SHARED(d_sessionLock);
     void sendPending();
-    void setState(State state) REQUIRES(d_mutex);
-    void trace(const char* what, const apimsg::MessageProlog& header, const qenbb::Blob& payload) const;
+
+    std::string peer() const;
+    std::string describeConnection() const REQUIRES(d_mutex);
+    void logPoolState(int severity, const std::string& text) const;
+    void logIgnored(int severity, const char* reason) const REQUIRES(d_mutex);
+    void trace(int severity, const char* label, const apimsg::MessageProlog& header, const qenbb::Blob& payload) const;
 
     const ConnectFunction d_connect;
     qavmt::SessionPool* const d_sessionPool;
     EventDispatcherImpl* const d_dispatcher;
-    const std::string d_name;  // in log lines
+    const int d_queue;  // of its own, so that a name that is slow to look up doesn't hold up the next platform
     qutl::ObjectCategory d_category;
 
     // Held while somebody sends, so that the session stays meanwhile. Taken before the other mutex.
@@ -80,15 +106,14 @@ private:
     qormt::Condition d_changed;
     State d_state GUARDED_BY(d_mutex) = IDLE;
     ServerAddress d_address GUARDED_BY(d_mutex);
-    EventCallback d_eventCallback GUARDED_BY(d_mutex);
-    MessageCallback d_messageCallback;  // set by start(), before there are messages
-    int d_numAttempts GUARDED_BY(d_mutex) = 0;
+    std::string d_peer GUARDED_BY(d_mutex);                // the address that the last attempt has looked up
     CancelFunction d_cancel GUARDED_BY(d_mutex);           // of the attempt
     int d_handle GUARDED_BY(d_mutex) = 0;                  // of the session
     std::thread::id d_thread GUARDED_BY(d_mutex);          // of the connection
     apism::SessionInfo d_sessionInfo GUARDED_BY(d_mutex);  // also when the connection has ended
     std::deque<PendingMessage> d_pending GUARDED_BY(d_mutex);
-    int d_numLowWaters GUARDED_BY(d_mutex) = 0;  // after which the connection takes more
+    int64_t d_numPendingBytes GUARDED_BY(d_mutex) = 0;
+    unsigned d_numLowWaters GUARDED_BY(d_mutex) = 0;  // after which the connection takes more
 };
 
 }  // namespace Tarnwell

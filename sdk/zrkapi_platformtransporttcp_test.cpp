@@ -2,11 +2,14 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "apimsg_vocabulary.h"
 #include "apism_testserver.h"
 #include "qenbb_blobutil.h"
 #include "qenbb_pooledblobbufferfactory.h"
 #include "qormt_latch.h"
+#include "zrkapi_platformproxyimpl.h"
 #include "zrkapi_platformtransporttcpmanager.h"
 #include "zrkapi_testutil.h"
 
@@ -105,6 +108,7 @@ struct Road {
 struct Sender {
     explicit Sender(const ServerAddress& address) {
         EXPECT_EQ(d_sessionPool.start(), 0);
+        EXPECT_EQ(d_dispatcher->start(), 0);
         const auto connect = [this](const PlatformTransportTcp::SessionStateCallback& callback, const std::string&,
                                     const qavso::IPv4Address& peer, const TimeInterval& timeout) {
             qavmt::ConnectOptions options;
@@ -124,6 +128,7 @@ struct Sender {
     ~Sender() {
         d_transport->stop();
         EXPECT_LOG(d_log, "TERMINATED ");
+        EXPECT_EQ(d_dispatcher->stop(), 0);
     }
 
     int send(int sender, int number, const Blob& payload) {
@@ -154,20 +159,21 @@ struct Sender {
 TEST(PlatformTransportTcp, carriesRequestsOnOneConnectionAfterTheOther) {
     const auto answer = [](apism::ApiSession& session, MessageProlog header, const Blob& payload) {
         if (header.messageType() == MessageType::CLOSE) return session.channel()->close();
-        header.setMessageType(MessageType::RESPONSE);
+        if (header.messageType() == MessageType::REQUEST) header.setMessageType(MessageType::RESPONSE);
         EXPECT_EQ(session.sendMessage(header, payload), 0);
     };
     const Server server(answer, "CLUSTER_INSTANCE_ID: instance\r\nOTHER: 1\r\n");
     for (const char* variable : {"", "0"}) {
         const Road road(variable);
         Client client(server.address());
-        for (int i = 0; i < 3; ++i) {
+        // The server ends the connection, or sends back what makes the client do it.
+        for (const int ending : {MessageType::CLOSE, MessageType::DISCONNECT, MessageType::START_TLS}) {
             client.connect();
             EXPECT_LOG(client.d_log, "CONNECTED 0 ");
-            EXPECT_EQ(client.d_proxy->getTransportProperty("LOCAL_IPADDRESS", primaryConnection()), "127.0.0.1");
-            EXPECT_EQ(client.d_proxy->getTransportProperty("OTHER", primaryConnection()), std::nullopt);
-            EXPECT_EQ(client.d_proxy->getPointOfPresenceId(primaryConnection()), "instance");
-            EXPECT_EQ(client.d_proxy->getSessionInfo(primaryConnection())->status, 0);
+            EXPECT_EQ(client.d_proxy->getTransportProperty("LOCAL_IPADDRESS", PRIMARY_CONNECTION), "127.0.0.1");
+            EXPECT_EQ(client.d_proxy->getTransportProperty("OTHER", PRIMARY_CONNECTION), std::nullopt);
+            EXPECT_EQ(client.d_proxy->getPointOfPresenceId(PRIMARY_CONNECTION), "instance");
+            EXPECT_EQ(client.d_proxy->getSessionInfo(PRIMARY_CONNECTION)->status, 0);
 
             MessageProlog request(MessageType::REQUEST, 1);
             const Blob payload = qenbb::BlobUtil::copyOf("hello");
@@ -175,11 +181,10 @@ TEST(PlatformTransportTcp, carriesRequestsOnOneConnectionAfterTheOther) {
             const auto onResponse = [&](RequestResult::Type result, const MessageProlog&, const Blob& response, int,
                                         const ConnectionContext&) { client.d_log.add(result, response.length()); };
             int id;
-            ASSERT_EQ(client.d_proxy->sendRequest(&request, payload, onResponse, &id, primaryConnection()), 0);
+            ASSERT_EQ(client.d_proxy->sendRequest(&request, payload, onResponse, &id, PRIMARY_CONNECTION), 0);
             EXPECT_LOG(client.d_log, "FINAL_RESPONSE 5 ");
 
-            ASSERT_EQ(client.d_proxy->sendMessageSync(MessageProlog(MessageType::CLOSE, 0), {}, primaryConnection()),
-                      0);
+            ASSERT_EQ(client.d_proxy->sendMessageSync(MessageProlog(ending, 0), {}, PRIMARY_CONNECTION), 0);
             EXPECT_LOG(client.d_log, "TERMINATED 0 ");
         }
         client.connect();
@@ -240,6 +245,52 @@ TEST(PlatformTransportTcp, endsEveryAttemptOnce) {
     EXPECT_EQ(apism::numDescriptors(), descriptorsBefore);
 }
 
+TEST(PlatformTransportTcp, takesOnlyAddressesWithAPort) {
+    const Ref<EventDispatcherImpl> dispatcher = make<EventDispatcherImpl>(1);
+    PlatformTransportTcp transport({"first", 1}, nullptr, nullptr, dispatcher.get(), 1, 0);
+    for (const char* address : {"host", "host:", "host:0", "host:65536", "host:1x", "host:-1", "a:b:1"}) {
+        EXPECT_EQ(transport.setAddress(address), -1) << address;
+    }
+    EXPECT_EQ(transport.description(), "first:1");
+    for (const char* address : {"host:65535", ":8194"}) {
+        EXPECT_EQ(transport.setAddress(address), 0);
+        EXPECT_EQ(transport.description(), address);
+    }
+}
+
+// The attempt has its outcome, and that is told, while the call that began it is still under way.
+TEST(PlatformTransportTcp, isOutOfItsManagerBeforeThatStops) {
+    struct Manager : PlatformTransportManager {
+        int createTransport(std::shared_ptr<PlatformTransport>* transport, const ServerAddress& address, int) override {
+            const auto connect = [this](const PlatformTransportTcp::SessionStateCallback& callback, auto&&...) {
+                callback(qavmt::SessionPool::CONNECT_FAILED, 0, nullptr, nullptr);
+                isTold.arrive();
+                EXPECT_EQ(isStopped.get_future().wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+                return [] {};
+            };
+            *transport = std::make_shared<PlatformTransportTcp>(address, connect, nullptr, dispatcher.get(), 1, 0);
+            return 0;
+        }
+        int start() override { return 0; }
+        void stop() override {
+            std::call_once(once, [this] { isStopped.set_value(); });
+        }
+
+        qormt::Latch isTold{1};
+        std::once_flag once;
+        std::promise<void> isStopped;
+        const Ref<EventDispatcherImpl> dispatcher = make<EventDispatcherImpl>(1);
+    };
+    auto* const manager = new Manager;
+    PlatformProxyConfig config;
+    config.serverAddresses.resize(1);
+    PlatformProxyImpl proxy(config, std::unique_ptr<Manager>(manager), manager->dispatcher);
+    ASSERT_EQ(proxy.start(), 0);
+    ASSERT_EQ(proxy.startPlatform(0, [](auto&&...) {}, {}), 0);
+    manager->isTold.wait();
+    proxy.stop(false);
+}
+
 TEST(PlatformTransportTcp, doesNotStartWithTlsOptionsThatCantBeUsed) {
     PlatformProxyConfig config;
     config.blobBufferFactory = std::make_shared<qenbb::PooledBlobBufferFactory>(1000);
@@ -266,9 +317,11 @@ TEST(PlatformTransportTcp, keepsTheOrderOfEveryThreadWhenTheServerIsSlow) {
         });
     }
     for (std::thread& thread : threads) thread.join();
-    EXPECT_GT(sender.d_transport->writeQueueSize(), 0);
+    EXPECT_GT(sender.d_transport->writeQueueSize(), 1'000'000);  // far more than the connection takes
+    EXPECT_EQ(sender.d_transport->sessionInfo().has_value(), false);
     mayRead.arrive();
     sender.d_transport->flush();
+    EXPECT_EQ(sender.d_transport->sessionInfo().has_value(), true);
     isDone.wait();
 }
 

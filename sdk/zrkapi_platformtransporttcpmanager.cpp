@@ -2,7 +2,6 @@
 
 #include "zrkapi_errorutil.h"
 #include "zrkapi_loggingutil.h"
-#include "zrkapi_platformproxyimpl.h"
 
 namespace Tarnwell {
 
@@ -35,9 +34,10 @@ PlatformTransportTcpManager::PlatformTransportTcpManager(const PlatformProxyConf
       d_sessionPool(makePoolConfiguration(), [](int, int, int, void*) {}) {}
 
 int PlatformTransportTcpManager::start() {
-    if (d_adapter.start() == 0 && d_sessionPool.start() == 0) return 0;
+    if (d_adapter.start() != 0) return -2;
+    if (d_sessionPool.start() == 0) return 0;
     stop();
-    return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to start transport");
+    return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to start session pool");
 }
 
 void PlatformTransportTcpManager::stop() {
@@ -45,15 +45,16 @@ void PlatformTransportTcpManager::stop() {
     d_sessionPool.stop();
 }
 
-std::shared_ptr<PlatformTransport> PlatformTransportTcpManager::createTransport(const ServerAddress& address,
-                                                                                int platformId) {
+int PlatformTransportTcpManager::createTransport(std::shared_ptr<PlatformTransport>* transport,
+                                                 const ServerAddress& address, int platformId) {
     const auto connectByAdapter = [this](PlatformTransportTcp::SessionStateCallback callback, const std::string& name,
                                          const qavso::IPv4Address& peer, const qors::TimeInterval& timeout) {
         return d_adapter.connect(std::move(callback), name, peer, timeout);
     };
-    return std::make_shared<PlatformTransportTcp>(
+    *transport = std::make_shared<PlatformTransportTcp>(
         address, d_usesAdapter ? PlatformTransportTcp::ConnectFunction(connectByAdapter) : connectByPool(),
         &d_sessionPool, d_dispatcher.get(), d_sessionId, platformId);
+    return 0;
 }
 
 PlatformTransportTcp::ConnectFunction PlatformTransportTcpManager::connectByPool() {
@@ -70,12 +71,6 @@ PlatformTransportTcp::ConnectFunction PlatformTransportTcpManager::connectByPool
         }
         return [this, handle] { d_sessionPool.closeHandle(handle); };
     };
-}
-
-std::shared_ptr<PlatformProxy> PlatformProxyImplDefaultFactory::create(const PlatformProxyConfig& config) {
-    const auto dispatcher = make<EventDispatcherImpl>(2);
-    return std::make_shared<PlatformProxyImpl>(
-        config, std::make_unique<PlatformTransportTcpManager>(config, dispatcher), dispatcher);
 }
 
 }  // namespace Tarnwell

@@ -15,7 +15,8 @@ class PlatformTransportTcpManager : public PlatformTransportManager {
 public:
     PlatformTransportTcpManager(const PlatformProxyConfig& config, Ref<EventDispatcherImpl> dispatcher);
 
-    std::shared_ptr<PlatformTransport> createTransport(const ServerAddress& address, int platformId) override;
+    int createTransport(std::shared_ptr<PlatformTransport>* transport, const ServerAddress& address,
+                        int platformId) override;
     int start() override;
     void stop() override;
 
@@ -34,11 +35,6 @@ private:
     std::deque<ClientSessionFactory> d_clientFactories;  // one for each transport that connects by the pool
     ApicmAdapter d_adapter;
     qavmt::SessionPool d_sessionPool;
-};
-
-class PlatformProxyImplDefaultFactory : public PlatformProxyFactory {
-public:
-    std::shared_ptr<PlatformProxy> create(const PlatformProxyConfig& config) override;
 };
 
 }  // namespace Tarnwell

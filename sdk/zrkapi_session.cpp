@@ -1,7 +1,6 @@
 // The exported functions of consumer sessions. What they share with provider sessions is done by the abstract session.
 #include "zrkapi_correlationid.h"
 #include "zrkapi_export.h"
-#include "zrkapi_platformtransporttcpmanager.h"
 #include "zrkapi_sessionimpl.h"
 #include "zrkapi_subscriptionlistimpl.h"
 
@@ -11,13 +10,16 @@ namespace {
 
 SessionImpl& implementation(zrkapi_Session* session) { return *static_cast<SessionImpl*>(session); }
 
+// This and the next keep the session: while they wait, another thread may end that by destroying it.
 int start(zrkapi_Session* session, bool isAsync) {
     if (int rc = nonNull({{session, "Null session"}})) return rc;
+    const Ref<zrkapi_Session> kept(isAsync ? nullptr : session);
     return exported([&] { return implementation(session).start(isAsync); });
 }
 
 int stop(zrkapi_Session* session, bool isAsync) {
     if (int rc = nonNull({{session, "Null session"}})) return rc;
+    const Ref<zrkapi_Session> kept(isAsync ? nullptr : session);
     return exported([&] { return implementation(session).stop(isAsync), 0; });
 }
 
@@ -37,7 +39,6 @@ zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions* options, zrkapi_Eve
             };
         }
         settings.eventDispatcher = Ref(static_cast<EventDispatcherImpl*>(dispatcher));
-        settings.platformProxyFactory = std::make_shared<PlatformProxyImplDefaultFactory>();
         return make<SessionImpl>(settings).detach();
     });
 }

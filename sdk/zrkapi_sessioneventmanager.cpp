@@ -1,7 +1,9 @@
 #include "zrkapi_sessioneventmanager.h"
 
+#include <optional>
 #include <utility>
 
+#include "zrkapi_adminserviceholder.h"
 #include "zrkapi_errorutil.h"
 #include "zrkapi_loggingutil.h"
 
@@ -31,12 +33,9 @@ SessionEventManager::SessionEventManager(const Settings& settings, Messages mess
     }
     if (!dispatcher) d_ownDispatcher = dispatcher = make<EventDispatcherImpl>(1);
     d_dispatcher = dispatcher;
-    const auto deliver = [this](Ref<EventImpl> event) {
-        onEventDequeued(*event);
-        if (!event->isInternal()) d_handler(std::move(event));
-    };
+    const auto consume = [this](Ref<EventImpl> event) { deliver(std::move(event)); };
     for (int i = 0; i < 2; ++i) {
-        d_queues.push_back({std::make_shared<ActiveEventImplQueue>(d_dispatcher, deliver)});
+        d_queues.push_back({std::make_shared<ActiveEventImplQueue>(d_dispatcher, consume)});
     }
 }
 
@@ -142,7 +141,9 @@ void SessionEventManager::clearSlowConsumer() {
                                   << " no longer exceeds the slowConsumerWarningLoThreshold option set to " << d_loMark;
     ZRK_LOG_TO(d_category, WARN) << "Marking Session is no longer slow. Dropped " << d_numDropped
                                  << " events when consumer was slow.";
-    if (!d_isStopped) publishAdminMessage(d_messages.slowConsumerWarningCleared(std::exchange(d_numDropped, 0)));
+    if (!d_isStopped) return publishAdminMessage(d_messages.slowConsumerWarningCleared(std::exchange(d_numDropped, 0)));
+    ZRK_LOG_TO(d_category, DEBUG) << "Dropping event " << int(AdminMessageType::SLOW_CONSUMER_WARNING_CLEARED)
+                                  << " because SessionEventManager already stopped.";
 }
 
 // Ahead of everything that is pending. Messages that the application hasn't read yet share one event.
@@ -182,8 +183,28 @@ void SessionEventManager::onEventDequeued(EventImpl& event) {
     if (d_numPending == 0 && d_finalEvent) pushBack(d_finalEvent, d_queues.front());
 }
 
+void SessionEventManager::deliver(Ref<EventImpl> event) {
+    onEventDequeued(*event);
+    if (!event->isInternal()) d_handler(std::move(event));
+}
+
+// In place of the dispatcher, whose jobs then find nothing to do.
+void SessionEventManager::deliverTheRest() {
+    LockGuard guard(d_mutex);
+    if (std::exchange(d_isRestTakenOver, true)) return;
+    guard.unlock();
+    for (const Queue& queue : d_queues) {
+        for (Ref<EventImpl>& event : queue.events->removeAll()) deliver(std::move(event));
+    }
+    guard.lock();
+    Ref<EventImpl> finalEvent = d_finalEvent;  // when it was behind others, its queue hasn't taken it any more
+    guard.unlock();
+    if (finalEvent) deliver(std::move(finalEvent));
+}
+
 void SessionEventManager::waitForLastEvent() {
     if (!d_dispatcher) return;
+    if (d_dispatcher->isOwnThread()) deliverTheRest();
     {
         LockGuard guard(d_mutex);
         while (!d_isLastEventDelivered) d_lastEventDelivered.wait(d_mutex);
@@ -194,10 +215,13 @@ void SessionEventManager::waitForLastEvent() {
 Ref<EventImpl> SessionEventManager::nextEvent(unsigned timeoutMs) {
     if (d_dispatcher) return nullptr;
     EventFifo& events = *d_queues.front().events;
-    qors::TimeInterval deadline = qors::SystemTime::nowMonotonicClock();
-    deadline.addMilliseconds(timeoutMs);
+    std::optional<qors::TimeInterval> deadline;  // the clock is read only when there is a reason to wait
     while (true) {
-        Ref<EventImpl> event = timeoutMs == 0 ? events.popFront() : events.timedPopFront(deadline);
+        Ref<EventImpl> event = timeoutMs == 0 ? events.popFront() : events.tryPopFront();
+        if (!event) {
+            if (!deadline) deadline = qors::SystemTime::nowMonotonicClock() + std::chrono::milliseconds(timeoutMs);
+            event = events.timedPopFront(*deadline);
+        }
         if (!event) return make<SimpleEventList>(ZRKAPI_EVENTTYPE_TIMEOUT);
         onEventDequeued(*event);
         if (!event->isInternal()) return event;

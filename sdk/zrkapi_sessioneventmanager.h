@@ -47,7 +47,8 @@ public:
 
     // The session's last event comes after all that are pending; later ones are refused. Only the first call counts.
     void enqueueFinalEvent(Ref<EventImpl> event);
-    // With a handler: returns when that has returned from the last event. Not for the handler itself.
+    // With a handler, and once the last event is enqueued: returns when the handler has returned from that. Not for the
+    // handler itself. On another job's thread of its dispatcher, which may have no other, it calls the handler there.
     void waitForLastEvent();
 
     // A time-out of 0 milliseconds is none. Gives a TIMEOUT event when nothing comes, and null when there is a handler.
@@ -72,6 +73,8 @@ private:
     void publishAdminMessage(Ref<zrkapi_Message> message) REQUIRES(d_mutex);
 
     void onEventDequeued(EventImpl& event);
+    void deliver(Ref<EventImpl> event);
+    void deliverTheRest();
     void removeAllEvents();
 
     const Settings d_settings;
@@ -90,6 +93,7 @@ private:
     uint64_t d_numDropped GUARDED_BY(d_mutex) = 0;  // since the application became slow
     bool d_isSlow GUARDED_BY(d_mutex) = false;
     bool d_isStopped GUARDED_BY(d_mutex) = false;
+    bool d_isRestTakenOver GUARDED_BY(d_mutex) = false;  // from the dispatcher, by a thread that waits for it
     bool d_isLastEventDelivered GUARDED_BY(d_mutex) = false;
     Ref<SimpleEventList> d_adminEvent GUARDED_BY(d_mutex);  // at the front of the first queue, and takes more messages
     Ref<EventImpl> d_finalEvent GUARDED_BY(d_mutex);        // until it is taken out of the queue

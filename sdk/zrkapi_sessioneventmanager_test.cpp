@@ -101,6 +101,32 @@ TEST(SessionEventManager, keepsEverythingButDataWhenTheQueueIsFull) {
     EXPECT_THAT(readAll(events), ElementsAre("slow", "8", "lost 2", "a", "lost 1", "not slow, dropped 3", "8"));
 }
 
+TEST(SessionEventManager, givesAHandlerWhatItHasNotReadOfBeingSlowInOneEvent) {
+    const Ref<EventDispatcherImpl> dispatcher = make<EventDispatcherImpl>(2);
+    qormt::Latch isBusy(1), isDataHandled(4);
+    Texts warnings;
+    SessionEventManager events(
+        makeSettings(4), makeMessages(),  // slow from 3 to 2
+        [&](const Ref<EventImpl>& event) {
+            if (event->eventType() == ZRKAPI_EVENTTYPE_SUBSCRIPTION_DATA) return isDataHandled.arrive();
+            if (event->eventType() == ZRKAPI_EVENTTYPE_ADMIN) warnings = describe(event);
+            if (describe(event).front() != "first") return;
+            isBusy.arrive();
+            isDataHandled.wait();
+        },
+        dispatcher);
+    events.statusPublisher()(makeStatus("first"));
+    isBusy.wait();
+    qormt::Latch isPublished(1);  // until then the other thread is busy too
+    ASSERT_EQ(dispatcher->enqueueJob([&] { isPublished.wait(); }), 0);
+    for (int i = 0; i < 4; ++i) events.forcedEventPublisher()(make<TestData>());
+    isPublished.arrive();
+    isDataHandled.wait();
+    events.enqueueFinalEvent(makeStatus("end"));
+    events.waitForLastEvent();
+    EXPECT_THAT(warnings, ElementsAre("slow", "not slow, dropped 0"));
+}
+
 TEST(SessionEventManager, endsWithTheFinalEvent) {
     SessionEventManager events(makeSettings(8), makeMessages());
     const EventPublisher publish = events.statusPublisher();
@@ -115,8 +141,9 @@ TEST(SessionEventManager, endsWithTheFinalEvent) {
 TEST(SessionEventManager, runsTheCallbacksOfInternalEventsAndHidesThem) {
     SessionEventManager events(makeSettings(8), makeMessages());
     int numCalls = 0;
-    const Ref<SimpleEventList> internal = make<SimpleEventList>(0);
-    internal->addCallback([&] { ++numCalls; });
+    const Ref<SimpleEventList> list = make<SimpleEventList>(ZRKAPI_EVENTTYPE_ADMIN);
+    list->addCallback([&] { ++numCalls; });
+    const Ref<EventImpl> internal = list->createInternalEvent();
     const auto start = std::chrono::steady_clock::now();
     events.statusPublisher()(internal);
     EXPECT_EQ(events.nextEvent(50)->eventType(), ZRKAPI_EVENTTYPE_TIMEOUT);
@@ -149,7 +176,7 @@ TEST(SessionEventManager, needsAHigherUpperMarkAndAStartedDispatcher) {
 
 // Each of the two queues has its events handled in their order and one at a time, on however many threads.
 TEST(SessionEventManager, givesAHandlerEveryEventOnce) {
-    constexpr int numEvents = 20'000;
+    constexpr int numEvents = 100'000;
     for (const int numThreads : {1, 4}) {
         const Ref<EventDispatcherImpl> dispatcher = make<EventDispatcherImpl>(numThreads);
         ASSERT_EQ(dispatcher->start(), 0);
@@ -187,6 +214,34 @@ TEST(SessionEventManager, givesAHandlerEveryEventOnce) {
         events.waitForLastEvent();
         EXPECT_TRUE(isFinal);
         for (const Received& queue : received) EXPECT_EQ(queue.next, numEvents);
+    }
+}
+
+// As when the handler of one session stops another one, and the two have one thread between them.
+TEST(SessionEventManager, deliversTheRestOnAThreadOfTheDispatcherThatWaitsForIt) {
+    for (const int numThreads : {1, 2}) {
+        const Ref<EventDispatcherImpl> dispatcher = make<EventDispatcherImpl>(numThreads);
+        qormt::Mutex mutex;
+        Texts handled;
+        const auto handle = [&](const Ref<EventImpl>& event) {
+            qormt::LockGuard guard(mutex);
+            handled.push_back(describe(event).front());
+        };
+        SessionEventManager events({}, makeMessages(), handle, dispatcher);
+        qormt::Latch isDone(1);
+        const auto end = [&] {
+            events.statusPublisher()(makeStatus("status"));
+            events.eventPublisher()(makeStatus("data"));
+            events.enqueueFinalEvent(makeStatus("end"));
+            events.waitForLastEvent();
+            isDone.arrive();
+        };
+        ASSERT_EQ(dispatcher->enqueueJob(end), 0);
+        isDone.wait();
+        EXPECT_THAT(handled, testing::UnorderedElementsAre("status", "data", "end"));
+        if (numThreads == 1) {
+            EXPECT_EQ(handled.back(), "end");
+        }
     }
 }
 

@@ -4,28 +4,34 @@
 
 #include "apimsg_vocabulary.h"
 #include "qenbb_pooledblobbufferfactory.h"
-#include "zrkapi_fieldimpl.h"
 #include "zrkapi_loggingutil.h"
 #include "zrkapi_logmessage.h"
+#include "zrkapi_platformproxyimpl.h"
 #include "zrkapi_sessionutil.h"
 
 namespace Tarnwell {
 
 using qormt::LockGuard;
 using qors::TimeInterval;
+using std::chrono::milliseconds;
 
 namespace {
 
-TimeInterval milliseconds(int count) { return std::chrono::milliseconds(count); }
-
-SessionEventManager::Settings makeEventManagerSettings(int sessionId, const SessionParametersImpl& options) {
-    return {sessionId, options.maxEventQueueSize, options.slowConsumerWarningHiWaterMark,
+SessionEventManager::Settings makeEventManagerSettings(const SessionImpl::Settings& session) {
+    const SessionParametersImpl& options = session.options;
+    return {session.sessionId, options.maxEventQueueSize, options.slowConsumerWarningHiWaterMark,
             options.slowConsumerWarningLoWaterMark};
 }
 
-PlatformController::Settings makePlatformControllerSettings(int sessionId, const SessionParametersImpl& options) {
+SessionEventManager::Messages makeSlowConsumerMessages(const SessionStatusEvents& events) {
+    return {[&events] { return events.slowConsumerWarning(); },
+            [&events](uint64_t numDropped) { return events.slowConsumerWarningCleared(numDropped); }};
+}
+
+PlatformController::Settings makePlatformControllerSettings(const SessionImpl::Settings& session) {
+    const SessionParametersImpl& options = session.options;
     PlatformController::Settings settings;
-    settings.sessionId = sessionId;
+    settings.sessionId = session.sessionId;
     settings.numConfiguredPlatforms = static_cast<int>(options.serverAddresses.size());
     settings.connectTimeout = milliseconds(options.connectTimeout);
     settings.reconnectionInterval = milliseconds(options.reconnectionInterval);
@@ -34,9 +40,11 @@ PlatformController::Settings makePlatformControllerSettings(int sessionId, const
     return settings;
 }
 
-KeepAliveSettings makeKeepAliveSettings(const SessionParametersImpl& options) {
+KeepAliveSettings makeKeepAliveSettings(const SessionImpl::Settings& session) {
+    const SessionParametersImpl& options = session.options;
     KeepAliveSettings settings;
     settings.enabled = options.keepAliveEnabled;
+    settings.sendIntervalSecs = session.keepAliveSendIntervalSecs;
     settings.recvIntervalSecs = SessionUtil::getDeadPeerTimeout();
     settings.inactivityIntervalMS = options.defaultKeepAliveInactivityTime;
     settings.aliveResponseTimeoutMS = options.defaultKeepAliveResponseTimeout;
@@ -48,6 +56,11 @@ KeepAliveSettings makeKeepAliveSettings(const SessionParametersImpl& options) {
     return settings;
 }
 
+template <class Own, class Given, class... Arguments>
+std::shared_ptr<Given> givenOr(const std::shared_ptr<Given>& given, Arguments... arguments) {
+    return given ? given : std::make_shared<Own>(arguments...);
+}
+
 }  // namespace
 
 int SessionImpl::nextSessionId() {
@@ -55,23 +68,30 @@ int SessionImpl::nextSessionId() {
     return ++lastId;
 }
 
+SessionImpl::Category::Category(const Settings& settings) {
+    LoggingUtil::initialize();
+    LoggingUtil::initInstanceCategory(this, "zrkapi.session", settings.sessionId);
+    ZRK_LOG_TO(*this, INFO) << settings.options;
+}
+
 SessionImpl::SessionImpl(const Settings& settings)
-    : d_options((LoggingUtil::initialize(), settings.options)),  // before anything can log
-      d_id(nextSessionId()),
+    : d_category(settings),
+      d_options(settings.options),
+      d_connectionDownHook(settings.connectionDownHook),
       d_internalDispatcher(make<EventDispatcherImpl>(1)),
-      d_timerScheduler(std::make_shared<qenmt::TimerEventScheduler>()),
-      d_adminServiceHolder(std::make_shared<AdminServiceHolder>()),
-      d_platformProxy(settings.platformProxyFactory->create(makePlatformProxyConfig())),
-      d_statusEvents(d_adminServiceHolder, d_platformProxy),
-      d_eventManager(
-          std::make_unique<SessionEventManager>(makeEventManagerSettings(d_id, d_options), makeSlowConsumerMessages(),
-                                                makeHandler(settings.eventHandler), settings.eventDispatcher)),
+      d_ownsTimerScheduler(!settings.timerScheduler),
+      d_timerScheduler(givenOr<qenmt::TimerEventScheduler>(settings.timerScheduler)),
+      d_adminServiceHolder(givenOr<AdminServiceHolder>(settings.adminServiceHolder)),
+      d_platformProxy(makePlatformProxy(settings)),
+      d_statusEvents(d_adminServiceHolder, d_platformProxy, d_category),
+      d_eventManager(std::make_unique<SessionEventManager>(
+          makeEventManagerSettings(settings), makeSlowConsumerMessages(d_statusEvents),
+          makeHandler(settings.eventHandler), settings.eventDispatcher)),
       d_statusPublisher(d_eventManager->statusPublisher()),
       d_platformController(std::make_shared<PlatformController>(
-          makePlatformControllerSettings(d_id, d_options), d_platformProxy, d_timerScheduler, d_internalDispatcher,
+          makePlatformControllerSettings(settings), d_platformProxy, d_timerScheduler, d_internalDispatcher,
           std::make_shared<PointOfPresenceIdList>(), std::make_shared<PointOfPresenceIdMap>())) {
-    LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session", d_id);
-    ZRK_LOG_TO(d_category, INFO) << d_options;
+    d_platformController->setStatusCallback(std::bind_front(&SessionImpl::connectionStatusChanged, this));
 }
 
 SessionEventManager::Handler SessionImpl::makeHandler(const EventHandler& handler) {
@@ -79,42 +99,27 @@ SessionEventManager::Handler SessionImpl::makeHandler(const EventHandler& handle
     return [this, handler](Ref<EventImpl> event) { handler(std::move(event), this); };
 }
 
-PlatformProxyConfig SessionImpl::makePlatformProxyConfig() {
+std::shared_ptr<PlatformProxy> SessionImpl::makePlatformProxy(const Settings& settings) {
     PlatformProxyConfig config;
-    config.sessionId = d_id;
+    config.sessionId = settings.sessionId;
+    config.sessionKind = settings.kind;
     config.serverAddresses = d_options.serverAddresses;
     if (d_options.clientMode == 1 && config.serverAddresses.size() > 1) {
         config.serverAddresses.resize(1);
-        ZRK_LOG_CATEGORY("zrkapi.session");
-        ZRK_LOG(WARN) << "Multiple hosts are not supported for VLOC mode. Using host "
-                      << config.serverAddresses.front().toString();
+        ZRK_LOG_TO(d_category, WARN) << "Multiple hosts are not supported for VLOC mode. Using host "
+                                     << config.serverAddresses.front().toString();
     }
-    config.features = d_options.keepAliveEnabled
-                          ? "FUNCTION: CONSUME\r\nAPIVANT_SUPPORTED:1\r\n"
-                          : "FUNCTION: CONSUME\r\nAPIVANT_SUPPORTED: 1\r\nDisableKeepAlive: 1\r\n";
+    config.features = settings.features.value_or(
+        d_options.keepAliveEnabled ? "FUNCTION: CONSUME\r\nAPIVANT_SUPPORTED:1\r\n"
+                                   : "FUNCTION: CONSUME\r\nAPIVANT_SUPPORTED: 1\r\nDisableKeepAlive: 1\r\n");
     config.maxPendingRequests = d_options.maxPendingRequests;
-    config.keepAlive = makeKeepAliveSettings(d_options);
+    config.keepAlive = makeKeepAliveSettings(settings);
     config.tlsOptions = d_options.tlsOptions;
-    config.messageHandler = [this](const apimsg::MessageProlog& header, const qenbb::Blob&, const ConnectionContext&) {
-        processMessage(header);
-    };
-    config.blobBufferFactory = std::make_shared<qenbb::PooledBlobBufferFactory>(1000);
+    config.messageHandler = settings.messageHandler;
+    if (!config.messageHandler) config.messageHandler = std::bind_front(&SessionImpl::processMessage, this);
+    config.blobBufferFactory = givenOr<qenbb::PooledBlobBufferFactory>(settings.blobBufferFactory, 1000);
     config.timerScheduler = d_timerScheduler;
-    return config;
-}
-
-SessionEventManager::Messages SessionImpl::makeSlowConsumerMessages() const {
-    return {[holder = d_adminServiceHolder] {
-                return holder->createAdminMessage(AdminMessageType::SLOW_CONSUMER_WARNING, {});
-            },
-            [holder = d_adminServiceHolder](uint64_t numDropped) {
-                const auto message = holder->createAdminMessage(AdminMessageType::SLOW_CONSUMER_WARNING_CLEARED, {});
-                if (message && numDropped > 0) {
-                    (void)AdminDictionaryUtil::elements(*message).setElement(Name("eventsDropped"),
-                                                                             static_cast<int64_t>(numDropped));
-                }
-                return message;
-            }};
+    return givenOr<PlatformProxyImplDefaultFactory>(settings.platformProxyFactory)->create(config);
 }
 
 SessionImpl::~SessionImpl() {
@@ -133,8 +138,8 @@ int SessionImpl::start(bool isAsync) {
         d_state = STARTING;
         d_isFinalEventDue = true;
     }
-    if (const int rc = startParts()) {
-        d_timerScheduler->stop();
+    if (const int rc = startComponents()) {
+        stopTimerScheduler();
         LockGuard guard(d_mutex);
         if (d_state == STARTING) {
             d_state = IDLE;
@@ -152,19 +157,15 @@ int SessionImpl::start(bool isAsync) {
     return *d_startOutcome;
 }
 
-int SessionImpl::startParts() {
+int SessionImpl::startComponents() {
     if (d_internalDispatcher->start() != 0) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Could not start Dispatcher");
-    if (const int rc = d_timerScheduler->start()) {
+    if (const int rc = d_ownsTimerScheduler ? d_timerScheduler->start() : 0) {
         ZRK_LOG_TO(d_category, ERROR)
             << (LogMessage() << "Failed to start local TimerEventScheduler").addAttribute("ResultCode", rc);
         return rc;
     }
     if (const int rc = d_eventManager->start()) return rc;
-    return d_platformController->start(
-        [this](const ConnectionContext& context, PlatformController::Status status) {
-            connectionStatusChanged(context, status);
-        },
-        [this](int code, const ConnectionContext&) { return startResult(code); });
+    return d_platformController->start([this](int code, const ConnectionContext&) { return startResult(code); });
 }
 
 // The event of the outcome is in its queue before anybody learns of the outcome.
@@ -207,9 +208,10 @@ void SessionImpl::stop(bool isAsync) {
                                      << (isFlushed ? "all published events delivered to the network."
                                                    : "pending published events discarded.");
     }
-    stopParts(isAsync);
-    if (isAsync) return d_timerScheduler->stop();
+    stopComponents(isAsync);
+    if (isAsync) return stopTimerScheduler();
 
+    if (d_stopTimer != -1) d_timerScheduler->cancelEvent(d_stopTimer, reinterpret_cast<uintptr_t>(this), true);
     (void)d_internalDispatcher->stop();
     // From here on nobody reports any more. What is still open ends now.
     if (d_state == STOPPED_WHILE_STARTING) startResult(PlatformController::STOPPED);
@@ -224,13 +226,17 @@ void SessionImpl::stop(bool isAsync) {
         d_eventManager->waitForLastEvent();
         ZRK_LOG_TO(d_category, INFO) << "Last event has been delivered.\n";
     }
-    d_timerScheduler->stop();
+    stopTimerScheduler();
     ZRK_LOG_TO(d_category, INFO) << "Stop for synchronous session has completed";
 }
 
-void SessionImpl::stopParts(bool isAsync) { d_platformController->stop(isAsync); }
+void SessionImpl::stopComponents(bool isAsync) { d_platformController->stop(isAsync); }
 
-bool SessionImpl::flushPublishedEvents(int timeoutMs) {
+void SessionImpl::stopTimerScheduler() {
+    if (d_ownsTimerScheduler) d_timerScheduler->stop();
+}
+
+bool SessionImpl::flushPublishedEvents(unsigned timeoutMs) {
     const TimeInterval deadline = qors::SystemTime::nowMonotonicClock() + milliseconds(timeoutMs);
     while (d_platformProxy->hasPendingWrites()) {
         const TimeInterval now = qors::SystemTime::nowMonotonicClock();
@@ -252,8 +258,10 @@ void SessionImpl::terminate() {
         ZRK_LOG_TO(d_category, INFO) << "Session terminated, last connection dropped";
         d_eventManager->enqueueFinalEvent(d_statusEvents.sessionTerminated());
     }
+    if (!isUnexpected) return;
     // Not here: the parts are waiting for this report to return.
-    if (isUnexpected) (void)d_timerScheduler->scheduleEvent({}, [this] { stopParts(true); });
+    const auto stopLater = [this] { stopComponents(true); };
+    d_stopTimer = d_timerScheduler->scheduleEvent({}, stopLater, reinterpret_cast<uintptr_t>(this));
 }
 
 // ---- Connections
@@ -262,13 +270,14 @@ void SessionImpl::connectionStatusChanged(const ConnectionContext& context, Plat
     switch (status) {
         case PlatformController::CONNECTION_UP:
             d_statusPublisher(d_statusEvents.connectionUp(context));
-            if (d_platformProxy->getTransportProperty("CLUSTER_INFO_SUPPORTED", context)) {
+            if (d_platformProxy->getConnectionProperty(PlatformProxy::CLUSTER_INFO_SUPPORTED, context)) {
                 ZRK_LOG_TO(d_category, WARN) << "cluster service is not built yet";
                 d_platformController->isolatedSuccess(context);
             }
             break;
         case PlatformController::CONNECTION_DOWN:
             d_statusPublisher(d_statusEvents.connectionDown(context));
+            if (d_connectionDownHook) d_connectionDownHook(context);
             break;
         case PlatformController::CONNECTION_FAILED:
             break;
@@ -278,7 +287,8 @@ void SessionImpl::connectionStatusChanged(const ConnectionContext& context, Plat
     }
 }
 
-void SessionImpl::processMessage(const apimsg::MessageProlog& header) const {
+void SessionImpl::processMessage(const apimsg::MessageProlog& header, const qenbb::Blob&,
+                                 const ConnectionContext&) const {
     using apimsg::MessageType;
     ZRK_LOG_TO(d_category, DEBUG) << "Received Message: " << header;
     switch (const int type = header.messageType()) {
@@ -295,6 +305,12 @@ void SessionImpl::processMessage(const apimsg::MessageProlog& header) const {
 }
 
 // ---- Operations
+
+bool SessionImpl::requestTemplatesSupported() const {
+    const auto exists = [this](AdminMessageType type) { return d_adminServiceHolder->createAdminMessage(type, {}); };
+    return exists(AdminMessageType::REQUEST_TEMPLATE_AVAILABLE) && exists(AdminMessageType::REQUEST_TEMPLATE_PENDING) &&
+           exists(AdminMessageType::REQUEST_TEMPLATE_TERMINATED);
+}
 
 int SessionImpl::checkStarted() const {
     return d_state == STARTED ? 0 : fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session Not Started");

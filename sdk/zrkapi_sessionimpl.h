@@ -7,6 +7,7 @@
 #include <atomic>
 #include <optional>
 
+#include "apimu_timecache.h"
 #include "zrkapi_platformcontroller.h"
 #include "zrkapi_sessioneventmanager.h"
 #include "zrkapi_sessionstatusevents.h"
@@ -17,11 +18,31 @@ class SessionImpl : public zrkapi_Session {
 public:
     using EventHandler = std::function<void(Ref<EventImpl>, SessionImpl*)>;
 
+    enum State {
+        IDLE,
+        STARTING,
+        STARTED,
+        STOPPED_WHILE_STARTING,  // the outcome of the start is still to come
+        STOPPING,                // the end is still to come
+        STOPPED
+    };
+
     struct Settings {
         SessionParametersImpl options;
-        std::shared_ptr<PlatformProxyFactory> platformProxyFactory;
+        std::shared_ptr<PlatformProxyFactory> platformProxyFactory = nullptr;  // null for the real network
         EventHandler eventHandler = nullptr;                 // without one, the application reads the events
         Ref<EventDispatcherImpl> eventDispatcher = nullptr;  // for the handler; null for one of the session's own
+
+        // For a session within another one; these are a consumer's.
+        int sessionId = nextSessionId();
+        PlatformProxyConfig::SessionKind kind = PlatformProxyConfig::CONSUMER;
+        std::optional<std::string> features = std::nullopt;  // for the servers, in place of a consumer's
+        int keepAliveSendIntervalSecs = 0;
+        PlatformProxy::MessageHandler messageHandler = nullptr;  // in place of processMessage(), which it may call
+        std::function<void(const ConnectionContext&)> connectionDownHook = nullptr;
+        std::shared_ptr<qenmt::TimerEventScheduler> timerScheduler = nullptr;  // its owner starts and stops it
+        std::shared_ptr<const AdminServiceHolder> adminServiceHolder = nullptr;
+        std::shared_ptr<qenbb::BlobBufferFactory> blobBufferFactory = nullptr;
     };
 
     explicit SessionImpl(const Settings& settings);
@@ -36,40 +57,45 @@ public:
     // not for the handler itself.
     void stop(bool isAsync);
 
+    State state() const { return d_state; }
     SessionEventManager& events() { return *d_eventManager; }
+    const EventPublisher& statusPublisher() const { return d_statusPublisher; }
+    const std::shared_ptr<PlatformProxy>& platformProxy() const { return d_platformProxy; }
+    EventDispatcherImpl& internalDispatcher() const { return *d_internalDispatcher; }
+
+    // Every packet that answers no request, on the thread that has read it.
+    void processMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                        const ConnectionContext& context) const;
+
+    bool requestTemplatesSupported() const;  // whether the administrative schema has their messages
 
     // The answer of an operation that only a started session has, and whose part of the session doesn't exist yet.
     [[nodiscard]] int refuse(const char* operation) const;
     [[nodiscard]] int checkStarted() const;
 
     // Whether everything that was published is written to the network, at the latest after this time.
-    bool flushPublishedEvents(int timeoutMs);
+    bool flushPublishedEvents(unsigned timeoutMs);
 
 private:
-    enum State {
-        IDLE,
-        STARTING,
-        STARTED,
-        STOPPED_WHILE_STARTING,  // the outcome of the start is still to come
-        STOPPING,                // the end is still to come
-        STOPPED
-    };
-
     SessionEventManager::Handler makeHandler(const EventHandler& handler);
-    PlatformProxyConfig makePlatformProxyConfig();
-    SessionEventManager::Messages makeSlowConsumerMessages() const;
-    int startParts();
-    void stopParts(bool isAsync);
+    std::shared_ptr<PlatformProxy> makePlatformProxy(const Settings& settings);
+    int startComponents();
+    void stopComponents(bool isAsync);
+    void stopTimerScheduler();
 
     // What the platform controller reports.
     int startResult(int code);  // other than 0: not accepted, as the connection is lost already
     void terminate();
     void connectionStatusChanged(const ConnectionContext& context, PlatformController::Status status);
-    void processMessage(const apimsg::MessageProlog& header) const;
 
+    // Made first of all: sets logging up, where this is the first session, and says what the session was given.
+    struct Category : qutl::ObjectCategory {
+        explicit Category(const Settings& settings);
+    };
+
+    const Category d_category;
     const SessionParametersImpl d_options;
-    const int d_id;
-    qutl::ObjectCategory d_category;
+    const std::function<void(const ConnectionContext&)> d_connectionDownHook;
 
     qormt::Mutex d_mutex;
     qormt::Condition d_changed{qors::SystemClockType::e_MONOTONIC};
@@ -77,9 +103,12 @@ private:
     std::optional<int> d_startOutcome GUARDED_BY(d_mutex);
     bool d_isFinalEventDue GUARDED_BY(d_mutex) = false;     // from an accepted start on
     bool d_areConnectionsLost GUARDED_BY(d_mutex) = false;  // before the start had an outcome
+    std::atomic<int> d_stopTimer{-1};                       // stops the parts of a session that has ended by itself
 
     const Ref<EventDispatcherImpl> d_internalDispatcher;  // one thread, which runs nothing of the application
+    const bool d_ownsTimerScheduler;
     const std::shared_ptr<qenmt::TimerEventScheduler> d_timerScheduler;
+    const std::shared_ptr<const apimu::TimeCache> d_timeCache = apimu::TimeCache::instance();  // between connections
     const std::shared_ptr<const AdminServiceHolder> d_adminServiceHolder;
     const std::shared_ptr<PlatformProxy> d_platformProxy;
     const SessionStatusEvents d_statusEvents;

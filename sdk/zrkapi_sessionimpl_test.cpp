@@ -42,7 +42,7 @@ public:
     }
     ~Application() { destroy(); }
 
-    zrkapi_Session* session() { return d_session.get(); }
+    SessionImpl* session() { return d_session.get(); }
     void destroy() { zrkapi_Session_destroy(d_session.detach()); }
 
     // The names of the messages so far, from this one on when there is one to wait for.
@@ -171,6 +171,58 @@ TEST(SessionImpl, livesThroughALostConnectionOrEnds) {
     }
 }
 
+TEST(SessionImpl, failsWhenItsConnectionIsLostWhileTheOutcomeWaitsForItsTurn) {
+    for (const Mode mode : MODES) {
+        Application application(mode, "C");
+        qormt::Latch isLost(1);
+        ASSERT_EQ(application.session()->internalDispatcher().enqueueJob([&] { isLost.wait(); }), 0);
+        ASSERT_EQ(zrkapi_Session_startAsync(application.session()), 0);
+        application.network->lose();
+        application.network->settle();
+        isLost.arrive();
+        EXPECT_THAT(application.names("SessionStartupFailure"),
+                    ElementsAre("SessionConnectionUp", "SessionConnectionDown", "SessionStartupFailure"));
+    }
+}
+
+TEST(SessionImpl, letsGoOfAThreadThatWaitsForTheStart) {
+    const struct {
+        const char* script;
+        int result;
+    } cases[] = {{"S", 10}, {"F", PlatformController::STOPPED}};  // while it connects, and before its next attempt
+    for (const Mode mode : MODES) {
+        for (const auto& c : cases) {
+            Application application(mode, c.script, restarting(5, 60'000));
+            SessionImpl* const session = application.session();
+            std::thread starting([&] { EXPECT_EQ(zrkapi_Session_start(session), c.result) << c.script; });
+            application.network->waitForAttempt();
+            application.network->settle();
+            application.destroy();
+            starting.join();
+        }
+    }
+}
+
+TEST(SessionImpl, waitsForItsOutputButNotForEver) {
+    SessionParametersImpl options;
+    options.flushPublishedEventsTimeout = 30;
+    Application application(READING, "C", options);
+    SessionImpl& session = *application.session();
+    ASSERT_EQ(session.start(false), 0);
+    EXPECT_TRUE(session.flushPublishedEvents(0));
+
+    application.network->holdBack(1);
+    EXPECT_FALSE(session.flushPublishedEvents(0));
+    std::thread writing([&] { application.network->holdBack(0); });
+    EXPECT_TRUE(session.flushPublishedEvents(UINT_MAX));
+    writing.join();
+
+    application.network->holdBack(1);
+    const auto start = std::chrono::steady_clock::now();
+    session.stop(false);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(30));
+}
+
 // Whenever the stop comes, and whatever the network does: whoever waits is let go, and a start that was accepted has
 // exactly one last event.
 TEST(SessionImpl, endsOnceWheneverItIsStopped) {
@@ -183,12 +235,11 @@ TEST(SessionImpl, endsOnceWheneverItIsStopped) {
         std::atomic<int> numReady{0};
         int result = 0;
         const auto meet = [&] {
-            for (++numReady; numReady < 2;) {
-            }
+            for (++numReady; numReady < 2;) std::this_thread::yield();
         };
         std::thread starting([&] {
             meet();
-            result = application.session() ? static_cast<SessionImpl*>(application.session())->start(isAsync) : 0;
+            result = application.session()->start(isAsync);
         });
         meet();
         if (round % 3 > 0) std::this_thread::yield();
@@ -240,15 +291,42 @@ TEST(SessionImpl, tellsTheNetworkWhatItIs) {
     EXPECT_THAT(application.network->config.serverAddresses, ElementsAre(ServerAddress{"a", 1}));
 }
 
+TEST(SessionImpl, takesWhatAnOuterSessionGivesIt) {
+    const auto network = std::make_shared<TestNetwork>("C");
+    int numLost = 0;
+    SessionImpl::Settings settings{{}, network};
+    settings.kind = PlatformProxyConfig::PROVIDER;
+    settings.features = "FUNCTION: PUBLISH\r\n";
+    settings.keepAliveSendIntervalSecs = 30;
+    settings.connectionDownHook = [&](const ConnectionContext&) { ++numLost; };
+    settings.timerScheduler = std::make_shared<qenmt::TimerEventScheduler>();
+    {
+        const Ref<SessionImpl> session = make<SessionImpl>(settings);
+        EXPECT_TRUE(session->requestTemplatesSupported());
+        ASSERT_EQ(session->start(false), 0);
+        network->lose();
+        network->settle();
+        EXPECT_EQ(session->state(), SessionImpl::STOPPED);
+        EXPECT_EQ(settings.timerScheduler->numEvents(), 1);  // nobody has started it
+    }
+    EXPECT_EQ(settings.timerScheduler->numEvents(), 0);
+    EXPECT_EQ(numLost, 1);
+    EXPECT_EQ(network->config.sessionKind, PlatformProxyConfig::PROVIDER);
+    EXPECT_EQ(network->config.features, settings.features);
+    EXPECT_EQ(network->config.keepAlive.sendIntervalSecs, 30);
+    EXPECT_EQ(SessionImpl::nextSessionId(), network->config.sessionId + 1);
+}
+
 TEST(SessionStatusEvents, haveTheirFields) {
     const auto network = std::make_shared<TestNetwork>("C");
     PlatformProxyConfig config;
     config.serverAddresses = {{"a", 1}, {"b", 2}};
     const auto proxy = network->create(config);
-    const SessionStatusEvents events(std::make_shared<AdminServiceHolder>(), proxy);
+    const qutl::CategoryHolder category;
+    const SessionStatusEvents events(std::make_shared<AdminServiceHolder>(), proxy, category);
     ASSERT_EQ(proxy->start(), 0);
     const auto connect = [&](int platformId) {
-        ConnectionContext connected = noConnection();
+        ConnectionContext connected = NO_CONNECTION;
         qormt::Latch isConnected(1);
         const auto onEvent = [&](PlatformProxy::EventType type, int, const ConnectionContext& context) {
             if (type != PlatformTransport::CONNECTED) return;
@@ -279,4 +357,14 @@ TEST(SessionStatusEvents, haveTheirFields) {
                             "\"Encrypted\" encryptionCipher = \"TLS\" }"));
     EXPECT_THAT(describe(events.connectionDown(context).get()),
                 ElementsAre("SessionConnectionDown = { server = \"b:2\" serverId = \"one\" }"));
+    network->encryption = {3, "TLS"};
+    EXPECT_THAT(describe(events.connectionUp(context).get()),
+                ElementsAre(testing::EndsWith("encryptionStatus = \"Unknown\" }")));
+
+    const auto print = [](const Ref<MessageImpl>& message) {
+        return printed(zrkapi_Message_print, message.get(), 0, -1);
+    };
+    EXPECT_EQ(print(events.slowConsumerWarning()), "SlowConsumerWarning = { }");
+    EXPECT_EQ(print(events.slowConsumerWarningCleared(0)), "SlowConsumerWarningCleared = { }");
+    EXPECT_EQ(print(events.slowConsumerWarningCleared(5)), "SlowConsumerWarningCleared = { eventsDropped = 5 }");
 }

@@ -113,6 +113,7 @@ void SessionStartedStrategy::mergePlatforms(int duplicate, int toKeep) {
         return;
     }
     set->erase(duplicate);
+    expandConsideration();  // the platform that stays may have failed since
     checkSessionStarted();
 }
 

@@ -87,3 +87,11 @@ TEST(SessionStarted, givesADuplicatesPlaceToThePlatformThatStays) {
     EXPECT_EQ(session.state(0), -1);
     EXPECT_EQ(session.d_numStarted, 1);
 }
+
+TEST(SessionStarted, goesOnWhenThePlatformThatStaysHasFailedMeanwhile) {
+    Session session({0, 1, 2});
+    session.d_strategy.legacySuccess(2);
+    session.d_strategy.fail(1);
+    session.d_strategy.mergePlatforms(0, 1);
+    EXPECT_EQ(session.d_numStarted, 1);
+}

@@ -1,19 +1,36 @@
 #include "zrkapi_simpleeventlist.h"
 
+#include <span>
+
 namespace Tarnwell {
+namespace {
 
-class SimpleEventList::Iterator : public MessageIteratorImpl {
+class SimpleEventMessageIterator : public MessageIteratorImpl {
 public:
-    explicit Iterator(SimpleEventList* event) : d_event(event) {}
+    SimpleEventMessageIterator(EventImpl* event, std::span<const Ref<zrkapi_Message>> messages)
+        : d_event(event), d_messages(messages) {}
 
-    zrkapi_Message* next() override {
-        return d_next < d_event->d_messages.size() ? d_event->d_messages[d_next++].get() : nullptr;
-    }
+    zrkapi_Message* next() override { return d_next < d_messages.size() ? d_messages[d_next++].get() : nullptr; }
 
 private:
-    const Ref<SimpleEventList> d_event;
+    const Ref<EventImpl> d_event;  // which has the messages
+    const std::span<const Ref<zrkapi_Message>> d_messages;
     size_t d_next = 0;
 };
+
+}  // namespace
+
+Ref<MessageIteratorImpl> SimpleEvent::createMessageIterator() {
+    return make<SimpleEventMessageIterator>(this, std::span(&d_message, 1));
+}
+
+void SimpleEvent::beforeDelivery() {
+    if (d_callback) d_callback();
+}
+
+void SimpleEventInternal::beforeDelivery() {
+    for (const auto& callback : d_callbacks) callback();
+}
 
 void SimpleEventList::addMessage(Ref<zrkapi_Message> message, std::function<void()> callback) {
     d_messages.push_back(std::move(message));
@@ -24,15 +41,8 @@ void SimpleEventList::addCallback(std::function<void()> callback) {
     if (callback) d_callbacks.push_back(std::move(callback));
 }
 
-Ref<SimpleEventList> SimpleEventList::createInternalEvent() const {
-    Ref<SimpleEventList> event = make<SimpleEventList>(0);
-    event->d_callbacks = d_callbacks;
-    return event;
-}
-
 Ref<MessageIteratorImpl> SimpleEventList::createMessageIterator() {
-    if (isInternal()) return nullptr;
-    return make<Iterator>(this);
+    return make<SimpleEventMessageIterator>(this, d_messages);
 }
 
 void SimpleEventList::beforeDelivery() {

@@ -1,5 +1,5 @@
-// An event that holds its messages, with functions to call when it is delivered: most events that the library makes
-// itself.
+// Events that hold their messages, with functions to call when they are delivered: most events that the library makes
+// itself. An empty callback is no callback.
 #pragma once
 
 #include <functional>
@@ -9,27 +9,54 @@
 
 namespace Tarnwell {
 
-class SimpleEventList : public EventImpl {
+// With one message, or none.
+class SimpleEvent : public EventImpl {
 public:
-    explicit SimpleEventList(int eventType) : d_eventType(eventType) {}
-
-    // An empty callback is no callback. They run in the order in which they were added.
-    void addMessage(Ref<zrkapi_Message> message, std::function<void()> callback = nullptr);
-    void addCallback(std::function<void()> callback);
-    bool hasMessages() const { return !d_messages.empty(); }
-
-    // An internal event with the callbacks alone, to publish in place of a list that has no messages.
-    Ref<SimpleEventList> createInternalEvent() const;
+    SimpleEvent(int eventType, Ref<zrkapi_Message> message, std::function<void()> callback = nullptr)
+        : d_eventType(eventType), d_message(std::move(message)), d_callback(std::move(callback)) {}
 
     int eventType() const override { return d_eventType; }
     Ref<MessageIteratorImpl> createMessageIterator() override;
     void beforeDelivery() override;
-    bool isInternal() const override { return d_eventType == 0; }
 
 private:
-    class Iterator;
+    const int d_eventType;
+    const Ref<zrkapi_Message> d_message;
+    const std::function<void()> d_callback;
+};
 
-    const int d_eventType;  // 0 for an internal event
+// Only callbacks, which run when it is their turn in a session's queue.
+class SimpleEventInternal : public EventImpl {
+public:
+    explicit SimpleEventInternal(std::vector<std::function<void()>> callbacks) : d_callbacks(std::move(callbacks)) {}
+
+    int eventType() const override { return 0; }
+    Ref<MessageIteratorImpl> createMessageIterator() override { return nullptr; }
+    void beforeDelivery() override;
+    bool isInternal() const override { return true; }
+
+private:
+    const std::vector<std::function<void()>> d_callbacks;
+};
+
+class SimpleEventList : public EventImpl {
+public:
+    explicit SimpleEventList(int eventType) : d_eventType(eventType) {}
+
+    // Callbacks run in the order in which they were added.
+    void addMessage(Ref<zrkapi_Message> message, std::function<void()> callback = nullptr);
+    void addCallback(std::function<void()> callback);
+    bool hasMessages() const { return !d_messages.empty(); }
+
+    // To publish in place of a list that has callbacks but no messages.
+    Ref<SimpleEventInternal> createInternalEvent() const { return make<SimpleEventInternal>(d_callbacks); }
+
+    int eventType() const override { return d_eventType; }
+    Ref<MessageIteratorImpl> createMessageIterator() override;
+    void beforeDelivery() override;
+
+private:
+    const int d_eventType;
     std::vector<Ref<zrkapi_Message>> d_messages;
     std::vector<std::function<void()>> d_callbacks;
 };

@@ -19,13 +19,29 @@ TEST(SimpleEventList, givesItsMessagesInOrder) {
     EXPECT_EQ(messages->next(), nullptr);
 }
 
+TEST(SimpleEvent, hasOneMessageOrNone) {
+    struct Message : zrkapi_Message {};
+    const Ref<zrkapi_Message> message = make<Message>();
+    int numCalls = 0;
+    const Ref<EventImpl> event = make<SimpleEvent>(ZRKAPI_EVENTTYPE_ADMIN, message, [&] { ++numCalls; });
+    event->beforeDelivery();
+    EXPECT_EQ(numCalls, 1);
+    const Ref<MessageIteratorImpl> messages = event->createMessageIterator();
+    EXPECT_EQ(messages->next(), message.get());
+    EXPECT_EQ(messages->next(), nullptr);
+
+    const Ref<EventImpl> empty = make<SimpleEvent>(ZRKAPI_EVENTTYPE_ADMIN, nullptr);
+    empty->beforeDelivery();
+    EXPECT_EQ(empty->createMessageIterator()->next(), nullptr);
+}
+
 TEST(SimpleEventList, runsItsCallbacksEvenWithoutMessages) {
     std::vector<int> calls;
     SimpleEventList* const list = make<SimpleEventList>(ZRKAPI_EVENTTYPE_ADMIN).detach();
     list->addCallback([&] { calls.push_back(1); });
     list->addCallback(nullptr);
     list->addCallback([&] { calls.push_back(2); });
-    const Ref<SimpleEventList> internal = list->createInternalEvent();
+    const Ref<EventImpl> internal = list->createInternalEvent();
     list->release();
 
     EXPECT_TRUE(internal->isInternal());

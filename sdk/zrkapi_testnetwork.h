@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
+#include "qormt_latch.h"
 #include "zrkapi_platformproxyimpl.h"
 #include "zrkapi_testtransport.h"
 
@@ -27,6 +30,18 @@ public:
         for (const auto& transport : d_transports) transport->end(PlatformTransport::CONNECTED);
     }
 
+    void waitForAttempt() { d_hasAttempt.wait(); }
+
+    // Returns when all that has happened so far has been told.
+    void settle() {
+        std::promise<void> isDone;
+        EXPECT_EQ(d_thread->enqueueOnDispatchQueue([&] { isDone.set_value(); }), 0);
+        isDone.get_future().wait();
+    }
+
+    // The first platform never gets rid of so many bytes.
+    void holdBack(int numBytes) { d_transports.front()->queueSize = numBytes; }
+
     PlatformProxyConfig config;
     std::map<std::string, std::string> properties;
     PlatformTransport::EncryptionInfo encryption;
@@ -44,6 +59,7 @@ private:
             d_isRunning = outcome != 'F';
             d_isConnected = outcome == 'C';
             if (outcome != 'S') post(d_isConnected ? CONNECTED : FAILED, d_isConnected ? 0 : 9);
+            if (!d_network.d_isAttempted.exchange(true)) d_network.d_hasAttempt.arrive();
             return rc;
         }
         void stop() override { end(0); }
@@ -76,10 +92,9 @@ private:
 
     struct Transports : PlatformTransportManager {
         explicit Transports(TestNetwork* network) : network(*network) {}
-        std::shared_ptr<PlatformTransport> createTransport(const ServerAddress& address, int) override {
-            network.d_transports.push_back(std::make_shared<Transport>(&network));
-            network.d_transports.back()->address = address;
-            return network.d_transports.back();
+        int createTransport(std::shared_ptr<PlatformTransport>* transport, const ServerAddress& address, int) override {
+            *transport = network.d_transports.emplace_back(std::make_shared<Transport>(&network));
+            return (*transport)->setAddress(address.toString());
         }
         int start() override { return 0; }
         void stop() override {}
@@ -87,6 +102,8 @@ private:
     };
 
     const std::string d_script;
+    std::atomic<bool> d_isAttempted{false};
+    qormt::Latch d_hasAttempt{1};
     std::vector<std::shared_ptr<Transport>> d_transports;
     const Ref<EventDispatcherImpl> d_thread = make<EventDispatcherImpl>(1);
 };

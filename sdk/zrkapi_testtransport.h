@@ -1,6 +1,7 @@
 // Transports for tests: what they report is said by the test.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <vector>
 
@@ -25,8 +26,8 @@ struct TestTransport : PlatformTransport {
     void flush() override { ++numFlushes; }
     int writeQueueSize() const override { return queueSize; }
 
-    void setAddress(const ServerAddress& newAddress) override { address = newAddress; }
-    std::string description() const override { return address.toString(); }
+    int setAddress(const std::string& newAddress) override { return address = newAddress, 0; }
+    std::string description() const override { return address; }
     std::optional<std::string> getProperty(const std::string& name) const override {
         const auto property = properties.find(name);
         return property == properties.end() ? std::nullopt : std::optional(property->second);
@@ -42,9 +43,10 @@ struct TestTransport : PlatformTransport {
     EventCallback eventCallback;
     MessageCallback messageCallback;
     int numStarts = 0, numStops = 0, numFlushes = 0;
-    int startResult = 0, sendResult = 0, queueSize = 0;
+    int startResult = 0, sendResult = 0;
+    std::atomic<int> queueSize = 0;
     std::vector<apimsg::MessageProlog> sent;
-    ServerAddress address;
+    std::string address;
     std::map<std::string, std::string> properties;
 };
 
@@ -53,10 +55,9 @@ struct TestTransportManager : PlatformTransportManager {
 
     explicit TestTransportManager(Transports* transports) : d_transports(*transports) {}
 
-    std::shared_ptr<PlatformTransport> createTransport(const ServerAddress& address, int) override {
-        d_transports.push_back(std::make_shared<TestTransport>());
-        d_transports.back()->address = address;
-        return d_transports.back();
+    int createTransport(std::shared_ptr<PlatformTransport>* transport, const ServerAddress& address, int) override {
+        *transport = d_transports.emplace_back(std::make_shared<TestTransport>());
+        return (*transport)->setAddress(address.toString());
     }
     int start() override { return 0; }
     void stop() override {}
