@@ -244,6 +244,11 @@ TEST_P(Sessions, startWithWhicheverServerIsThere) {
     EXPECT_THAT(session.next(2), ElementsAre(UP, STARTED));
 }
 
+TEST_P(Sessions, waitForASlowServer) {
+    server.behave({Behaviour::SLOW, 0, std::chrono::milliseconds(20)});
+    EXPECT_EQ(zrkapi_Session_start(Session(Options(server.port(), road))), 0);
+}
+
 TEST_P(Sessions, noticeAServerThatHasFallenSilent) {
     Options options(server.port(), road);
     EXPECT_EQ(zrkapi_SessionOptions_setDefaultKeepAliveInactivityTime(options.options, 250), 0);
@@ -334,7 +339,8 @@ TEST_P(Sessions, leaveNothingBehind) {
     run(road == TLS ? 200 : 1000);
     EXPECT_TRUE(fallsTo(numDescriptors, "/proc/self/fd"));
     EXPECT_TRUE(fallsTo(numThreads, "/proc/self/task"));
-    EXPECT_LT(mallinfo2().uordblks, numBytes + 100'000);
+    // The free memory that threads keep for themselves counts as used, unless they are told to keep none.
+    EXPECT_LT(mallinfo2().uordblks, numBytes + (getenv("GLIBC_TUNABLES") ? 20'000 : 500'000));
 }
 
 TEST(Session, canBeEndedByTheHandlerOfAnotherOneWithWhichItSharesAThread) {

@@ -61,7 +61,7 @@ void Connection::decideOnTls() {
         return beginSession();
     }
     send(MessageType::START_TLS);
-    awaitStep([this] {
+    d_channel->takeWithoutReading([this] {
         d_tlsHandshake = d_services.tls->allocate(
             d_channel->release(), a_ossl::StreamSocket::Role::SERVER,
             [weak = weak_from_this()](std::unique_ptr<a_ossl::StreamSocket> socket, int status) {
@@ -87,7 +87,7 @@ void Connection::authorize(std::unique_ptr<a_ossl::StreamSocket> socket) {
         return beginSession();
     }
     if (settings.isAuthorized) send(STOP_TLS);
-    awaitStep([=, this] {
+    d_channel->takeWithoutReading([=, this] {
         if (!d_services.settings.isAuthorized) return d_channel->close();
         const auto released = d_channel->release();
         d_channel->resume(encrypted->releaseTransport());
@@ -107,19 +107,6 @@ void Connection::send(int messageType, std::string_view payload) {
     qenbb::Blob message(&d_services.buffers);
     apimsgu::MessageUtil::writeMessage(&message, prolog, payload);
     (void)d_channel->write(message);
-}
-
-// Meanwhile hears when the client goes away.
-void Connection::awaitStep(MoodyChannel::Step step) {
-    const auto onRead = [weak = weak_from_this()](int status, int*, int*, const qenbb::Blob&) {
-        const auto self = weak.lock();
-        if (self && status == qavmt::AsyncChannel::RESULT_CLOSED) self->d_channel->close();
-    };
-    (void)d_channel->read(1, onRead);
-    d_channel->take([this, step = std::move(step)] {
-        d_channel->cancelRead();
-        step();
-    });
 }
 
 }  // namespace Tarnwell::network

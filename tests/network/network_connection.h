@@ -46,7 +46,6 @@ private:
     void authorize(std::unique_ptr<a_ossl::StreamSocket> socket);
     void beginSession();
     void send(int messageType, std::string_view payload = {});
-    void awaitStep(MoodyChannel::Step step);
 
     Services& d_services;
     const std::shared_ptr<MoodyChannel> d_channel;

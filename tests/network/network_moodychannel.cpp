@@ -1,11 +1,17 @@
 #include "network_moodychannel.h"
 
+#include <poll.h>
+
 #include <utility>
 
 #include "qenbb_blobutil.h"
 #include "qors_systemtime.h"
 
 namespace Tarnwell::network {
+
+MoodyChannel::~MoodyChannel() {
+    for (const int timer : {d_timer, d_watchTimer}) d_settings.eventManager->deregisterTimer(timer);
+}
 
 void MoodyChannel::behave(const Behaviour& behaviour) {
     d_settings.eventManager->deregisterTimer(std::exchange(d_timer, 0));
@@ -16,6 +22,27 @@ void MoodyChannel::behave(const Behaviour& behaviour) {
 void MoodyChannel::take(Step step) {
     d_steps.push_back(std::move(step));
     proceed();
+}
+
+void MoodyChannel::takeWithoutReading(Step step) {
+    watchForHangUp();
+    take([this, step = std::move(step)] {
+        d_settings.eventManager->deregisterTimer(std::exchange(d_watchTimer, 0));
+        step();
+    });
+}
+
+// The event manager can't tell the end of a connection from bytes that nobody reads.
+void MoodyChannel::watchForHangUp() {
+    const auto look = [weak = weak_from_this()] {
+        const auto self = weak.lock();
+        if (!self) return;
+        self->d_watchTimer = 0;
+        pollfd socket{self->d_handle, POLLRDHUP, 0};
+        poll(&socket, 1, 0) == 1 ? self->close() : self->watchForHangUp();
+    };
+    d_watchTimer = d_settings.eventManager->registerTimer(
+        qors::SystemTime::nowRealtimeClock() + std::chrono::milliseconds(10), look);
 }
 
 void MoodyChannel::proceed() {

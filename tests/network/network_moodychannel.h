@@ -35,12 +35,15 @@ public:
     MoodyChannel(std::unique_ptr<qavso::StreamSocket> socket, const apiso::Channel::Settings& settings,
                  std::function<void()> onClosed)
         : d_settings(settings),
+          d_handle(socket->handle()),
           d_channel(std::make_unique<apiso::Channel>(std::move(socket), settings)),
           d_onClosed(std::move(onClosed)) {}
-    ~MoodyChannel() override { d_settings.eventManager->deregisterTimer(d_timer); }
+    ~MoodyChannel() override;
 
     void behave(const Behaviour& behaviour);
     void take(Step step);
+    // For a step that hands the socket over with what has come. Closes when the client goes away meanwhile.
+    void takeWithoutReading(Step step);
 
     // For a while the connection is somebody else's, who may come back with another socket on it.
     std::unique_ptr<qavso::StreamSocket> release() { return d_channel->release(); }
@@ -64,14 +67,17 @@ private:
     void proceed();
     void takeFirst();
     void wait();
+    void watchForHangUp();
 
     const apiso::Channel::Settings d_settings;
+    const int d_handle;
     std::unique_ptr<apiso::Channel> d_channel;
     std::function<void()> d_onClosed;  // none once told
     Behaviour d_behaviour;
     std::deque<Step> d_steps;  // that wait
     int d_numTaken = 0;
     int d_timer = 0;
+    int d_watchTimer = 0;
 };
 
 }  // namespace Tarnwell::network
