@@ -1,7 +1,8 @@
 // Packets of 128 bytes. Received: the processor time from the socket to whoever handles them, through a session, from a
-// bare loop that walks over what it receives, and through libzmq. Sent: by four threads at once, through a session and
-// through libzmq. The other end is a process of its own.
+// bare loop that walks over what it receives, through libzmq and through nats.c. Sent: by four threads at once, through
+// a session and through libzmq. The other end is a process of its own.
 #include <benchmark/benchmark.h>
+#include <nats/nats.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -52,21 +53,21 @@ private:
     const pid_t d_process;
 };
 
+void sendForEver(int handle, const std::string& bytes) {
+    for (size_t sent = 0;; sent %= bytes.size()) {
+        const int count = SocketImpUtil::write(handle, bytes.data() + sent, bytes.size() - sent);
+        if (count <= 0) return;
+        sent += count;
+    }
+}
+
 struct Connection {
     Connection() {
         if (SocketImpUtil::socketPair(ends, SOCK_STREAM) != 0) std::abort();
     }
     void send() const {
         SocketImpUtil::close(ends[0]);
-        const std::string packets = makePackets(500);
-        for (;;) {
-            size_t sent = 0;
-            while (sent < packets.size()) {
-                const int count = SocketImpUtil::write(ends[1], packets.data() + sent, packets.size() - sent);
-                if (count <= 0) return;
-                sent += count;
-            }
-        }
+        sendForEver(ends[1], makePackets(500));
     }
     void drain() const {
         SocketImpUtil::close(ends[0]);
@@ -101,8 +102,11 @@ struct SessionFactory : qavmt::SessionFactory {
     Counter* const counter;
 };
 
+// As that of a session's transports.
 qavmt::ChannelPoolConfiguration configuration() {
     qavmt::ChannelPoolConfiguration result;
+    result.writeQueueLowWater = 4 << 20;
+    result.writeQueueHighWater = 16 << 20;
     result.maxIncomingMessageSize = 4032;
     result.collectTimeMetrics = false;
     return result;
@@ -200,6 +204,59 @@ private:
         }
         zmq_msg_close(&message);
     }};
+};
+
+class Nats : public Counter {
+public:
+    Nats() {
+        qavso::IPv4Address address;
+        d_listener->localAddress(&address);
+        const auto receive = [](natsConnection*, natsSubscription*, natsMsg* message, void* counter) {
+            static_cast<Counter*>(counter)->add();
+            natsMsg_Destroy(message);
+        };
+        const std::string url = "nats://127.0.0.1:" + std::to_string(address.port());
+        if (natsConnection_ConnectTo(&d_connection, url.c_str()) != NATS_OK ||
+            natsConnection_Subscribe(&d_subscription, d_connection, "x", receive, static_cast<Counter*>(this)) !=
+                NATS_OK) {
+            std::abort();
+        }
+        natsSubscription_SetPendingLimits(d_subscription, -1, -1);  // it drops nothing
+    }
+    ~Nats() {
+        natsSubscription_Destroy(d_subscription);
+        natsConnection_Destroy(d_connection);
+        nats_CloseAndWait(0);
+    }
+
+private:
+    static std::unique_ptr<qavso::StreamSocket> listen() {
+        auto listener = qavso::InetStreamSocketFactory().allocate();
+        if (listener->bind({"127.0.0.1", 0}) != 0 || listener->listen(1) != 0) std::abort();
+        return listener;
+    }
+
+    // As much of a server as the client needs to subscribe.
+    void serve() const {
+        std::unique_ptr<qavso::StreamSocket> socket;
+        if (d_listener->accept(&socket) != 0) return;
+        const auto exchange = [&](std::string_view said, std::string_view awaited) {
+            (void)socket->write(said.data(), said.size());
+            std::string heard;
+            for (char byte; !heard.ends_with(awaited) && socket->read(&byte, 1) == 1;) heard += byte;
+        };
+        exchange("INFO {\"max_payload\":1024}\r\n", "PING\r\n");
+        exchange("PONG\r\n", "SUB");
+        std::string messages;
+        for (int i = 0; i < 500; ++i)
+            messages += "MSG x 1 " + std::to_string(PACKET_LENGTH) + "\r\n" + makePackets(1) + "\r\n";
+        sendForEver(socket->handle(), messages);
+    }
+
+    const std::unique_ptr<qavso::StreamSocket> d_listener = listen();
+    Peer d_peer{[this] { serve(); }};
+    natsConnection* d_connection = nullptr;
+    natsSubscription* d_subscription = nullptr;
 };
 
 class OurSender {
@@ -312,6 +369,7 @@ const bool s_isRegistered = [] {
     add("receive a packet/ours", receive<Ours>)->UseManualTime();
     add("receive a packet/loop", receive<Loop>)->UseManualTime();
     add("receive a packet/libzmq", receive<Libzmq>)->UseManualTime();
+    add("receive a packet/nats.c", receive<Nats>)->UseManualTime();
     add("send a packet from 4 threads/ours", send<OurSender>)->UseRealTime();
     add("send a packet from 4 threads/libzmq", send<LibzmqSender>)->UseRealTime();
     return true;
