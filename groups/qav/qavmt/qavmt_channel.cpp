@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "qormt_spinninglockguard.h"
 #include "qors_systemtime.h"
 
 namespace Tarnwell::qavmt {
@@ -171,7 +172,7 @@ void Channel::handleReadTimeout() {
 // ---- Writing
 
 int Channel::write(const qenbb::Blob& data, int highWaterMark) {
-    qormt::LockGuard lock(d_mutex);
+    qormt::SpinningLockGuard lock(d_mutex);
     if (isClosed(SEND_CLOSED)) return NOT_OPEN;
     if (d_closesWhenSent) return CLOSING;
     if (data.length() == 0) return 0;

@@ -1,0 +1,34 @@
+// Holds a mutex for a scope, or until unlock(), where several threads take it all the time and each only for a moment.
+// A thread that finds it taken stands back for some microseconds before it sleeps: sleeping and waking cost far more
+// than what is done under it, and meanwhile the one that has it can go on with everything in the cache of its own core.
+#pragma once
+
+#include "qormt_mutex.h"
+
+namespace Tarnwell::qormt {
+
+class SCOPED_CAPABILITY SpinningLockGuard {
+public:
+    explicit SpinningLockGuard(Mutex& mutex) ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS : d_mutex(&mutex) {
+        for (int numPauses = 32; numPauses <= 1024; numPauses *= 2) {
+            if (mutex.tryLock()) return;
+            for (int i = 0; i < numPauses; ++i) __builtin_ia32_pause();
+        }
+        mutex.lock();
+    }
+    ~SpinningLockGuard() RELEASE() NO_THREAD_SAFETY_ANALYSIS {
+        if (d_mutex) d_mutex->unlock();
+    }
+    SpinningLockGuard(const SpinningLockGuard&) = delete;
+    SpinningLockGuard& operator=(const SpinningLockGuard&) = delete;
+
+    void unlock() RELEASE() NO_THREAD_SAFETY_ANALYSIS {
+        d_mutex->unlock();
+        d_mutex = nullptr;
+    }
+
+private:
+    Mutex* d_mutex;  // null once it is released
+};
+
+}  // namespace Tarnwell::qormt
