@@ -2,13 +2,17 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
 #include <thread>
 
 #include "apimsg_vocabulary.h"
 #include "apism_testchannel.h"
+#include "apism_testserver.h"
 #include "qenmt_testtimesource.h"
 #include "qormt_latch.h"
 #include "qors_systemtime.h"
+#include "qutl_loggingadmin.h"
+#include "qutl_testobserver.h"
 
 namespace Tarnwell::apism {
 namespace {
@@ -18,7 +22,10 @@ using apimsg::MessageType;
 using qenbb::Blob;
 using qenbb::BlobUtil;
 using std::string_literals::operator""s;
+using testing::Contains;
 using testing::ElementsAre;
+using testing::EndsWith;
+using testing::StartsWith;
 
 std::string textOf(const Blob& blob) {
     std::string text(blob.length(), '\0');
@@ -195,6 +202,48 @@ TEST(ApiSession, asksASilentPeerAndThenCloses) {
     session.stop();
     const std::string request = packet(MessageType::ALIVE_REQUEST, "");
     EXPECT_EQ(channel.takeWritten().size(), 2 * request.size());
+}
+
+using PooledApiSession = qutl::LoggerManagerTest;
+
+TEST_F(PooledApiSession, takesMoreThanAHeartbeatThatWasWrittenForASignOfLife) {
+    qutl::LoggingAdmin::setDefaultThresholdLevels(0, qutl::Severity::DEBUG, 0, 0);
+    qenmt::TimerEventScheduler scheduler;
+    ASSERT_EQ(scheduler.start(), 0);
+    HandlerFactory sessions([](auto&&...) {});
+    ApiPreEstablishedSessionFactory factory(&sessions);  // which writes 24 bytes
+    for (const std::string more : {"", "x"}) {
+        int handles[2];
+        ASSERT_EQ(qavso::SocketImpUtil::socketPair(handles, SOCK_STREAM), 0);
+        std::unique_ptr<qavso::StreamSocket> socket = std::make_unique<qavso::InetStreamSocket>(handles[0]);
+        const qavso::InetStreamSocket silentPeer(handles[1]);
+        SessionInfo info;
+        socket->localAddress(&info.localAddress);
+        socket->peerAddress(&info.peerAddress);
+        factory.add(info);
+
+        std::promise<ApiSession*> up;
+        qormt::Latch isDown(1);
+        qavmt::SessionPool pool({}, [](auto&&...) {});
+        const auto onState = [&](int state, int, qavmt::Session* session, void*) {
+            if (state == qavmt::SessionPool::SESSION_UP) up.set_value(static_cast<ApiSession*>(session));
+            if (state == qavmt::SessionPool::SESSION_DOWN) isDown.arrive();
+        };
+        int handle = 0;
+        ASSERT_EQ(pool.start(), 0);
+        ASSERT_EQ(pool.import(&handle, onState, &socket, &factory), 0);
+        ApiSession* const session = up.get_future().get();
+        ASSERT_EQ(session->writeBlob(BlobUtil::copyOf(more)), 0);
+        const qavmt::Channel& channel = static_cast<qavmt::ChannelPoolChannel*>(session->channel())->channel();
+        while (channel.numBytesWritten() < 24 + std::ssize(more)) std::this_thread::yield();
+
+        ASSERT_TRUE(session->setKeepAliveMechanism(AliveCheckConfig{1, 1, 1}, &scheduler));
+        isDown.wait();
+        const std::vector<std::string> lines = observer->takeLines();
+        EXPECT_THAT(lines, Contains(EndsWith("Channel metrics caused activity")).Times(more.size()));
+        EXPECT_THAT(lines, Contains(StartsWith("WARN Apisession.aliveCheck Alive Request Retries exhausted (2) on [")));
+        EXPECT_THAT(lines, Contains(EndsWith(" prev channel state: Open")));
+    }
 }
 
 TEST(ApiSession, takesAnotherMechanismWithASchedulerOfOneKind) {
