@@ -326,7 +326,7 @@ int StreamSocket::connect(const qavso::IPv4Address& address) {
 }
 
 int StreamSocket::read(void* buffer, size_t length) {
-    const qavso::MutableBuffer whole(buffer, length);
+    const qavso::MutableBuffer whole{buffer, length};
     return readv(&whole, 1);
 }
 
