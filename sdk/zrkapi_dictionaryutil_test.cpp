@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <climits>
+#include <cstdlib>
+#include <filesystem>
 #include <sstream>
 
 #include "qenbb_blobutil.h"
@@ -278,6 +280,25 @@ TEST_F(DictionaryUtilTest, goesOnWithoutWhatItCanDoWithout) {
             EXPECT_THAT(lines, ElementsAre("WARN zrkapi.dictionaryutil " + std::string(text)));
         }
     }
+}
+
+TEST_F(DictionaryUtilTest, opensAServicesOwnLogOnlyWhenAllElseIsSound) {
+    std::string directory = std::filesystem::temp_directory_path() / "serviceXXXXXX";
+    ASSERT_TRUE(mkdtemp(directory.data()));
+    ASSERT_EQ(setenv("TEMP", directory.c_str(), 1), 0);
+    definition.service[0].property = {{"Logging.Enabled", "true"}};
+    definition.service.push_back(definition.service[0]);
+    EXPECT_EQ(create(), -1);
+    EXPECT_TRUE(std::filesystem::is_empty(directory));
+
+    definition.service.pop_back();
+    ASSERT_EQ(create(), 0);
+    ASSERT_TRUE(services[0]->secureLogger);
+    EXPECT_EQ(services[0]->secureLogger->log(qutl::Severity::INFO, "a request"), 0);
+    services.clear();
+    EXPECT_FALSE(std::filesystem::is_empty(directory));
+    std::filesystem::remove_all(directory);
+    unsetenv("TEMP");
 }
 
 TEST_F(DictionaryUtilTest, numbersElementsWithoutIds) {

@@ -100,8 +100,12 @@ FieldImpl* FieldImpl::getOrMakeAt(int position) {
 }
 
 FieldImpl* FieldImpl::selectAt(int position) {
-    if (isChoice() && !findAt(position)) setNull();
-    return getOrMakeAt(position);
+    FieldImpl* const element = getOrMakeAt(position);
+    SchemaFieldDefImpl& wanted = *type().elements()[position];
+    if (&element->d_definition == &wanted) return element;
+    // In the same place: a program may still hold the handle of the former selection.
+    std::destroy_at(element);
+    return std::construct_at(element, wanted, d_isReadOnly);
 }
 
 FieldImpl* FieldImpl::findElement(Name name) const { return findAt(type().findPosition(name)); }

@@ -2,6 +2,7 @@
 
 #include <sstream>
 
+#include "qutl_testobserver.h"
 #include "zrkapi_testschema.h"
 #include "zrkapi_testutil.h"
 
@@ -142,6 +143,7 @@ TEST(FieldImpl, selectsOneAlternativeOfAChoice) {
     EXPECT_TRUE(failsWith(choice->setChoice(&other, Name("a")), 0x6000D, "Schema definition not found for 'a'"));
     EXPECT_EQ(choice->getChoice(&selection), 0);
     EXPECT_EQ(selection, text);
+    EXPECT_EQ(number->name(), Name("text"));  // the former handle doesn't dangle
     EXPECT_EQ(choice->numElements(), 1u);
 
     EXPECT_TRUE(failsWith(choice->setElement(Name("number"), 7), 0x6000D,
@@ -201,7 +203,10 @@ TEST(FieldImpl, refusesToReadATypeBeforeItLooksAtTheIndex) {
     EXPECT_TRUE(failsWith(tree.root.getValueAsString(&text, 0), 0x4000C, refusal("tree", "String")));
 }
 
-TEST(FieldImpl, setsElementsWithinIt) {
+using FieldImplWithLog = qutl::LoggerManagerTest;
+
+TEST_F(FieldImplWithLog, setsElementsWithinIt) {
+    manager.categories().setAllThresholdLevels({.pass = qutl::Severity::WARN});
     Tree tree;
     EXPECT_EQ(tree.root.setElement(Name("a"), std::string("0x1F")), 0);
     EXPECT_TRUE(
@@ -212,6 +217,9 @@ TEST(FieldImpl, setsElementsWithinIt) {
     EXPECT_TRUE(failsWith(tree.root.setElement(Name("rows"), 5), 0x4000C,
                           "Attempt to set value of element 'rows'(type: 'Type')."));
     EXPECT_EQ(print(tree.root), "tree = { a = 31 }");
+    EXPECT_EQ(observer->takeLines(),
+              std::vector<std::string>{
+                  "ERROR zrkapi.FieldImpl.makeAndSetValueImpl Subfield named a already set in current element tree"});
 }
 
 TEST(FieldImpl, movesTheValuesOfArrays) {
