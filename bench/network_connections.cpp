@@ -293,7 +293,7 @@ void receiveStream(benchmark::State& state) {
 
 template <class Connection, int NUM_THREADS>
 void sendMessages(benchmark::State& state) {
-    constexpr int NUM_MESSAGES = 100'000;
+    constexpr int NUM_MESSAGES = std::is_same_v<Connection, Asio> ? 10'000 : 100'000;  // it sends one at a time
     Scenario<Connection> scenario(false);
     const std::string message(200, 'x');
     runBatches(state, NUM_MESSAGES, [&] {

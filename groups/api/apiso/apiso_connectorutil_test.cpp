@@ -2,9 +2,11 @@
 
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 #include "apiso_tcpconnector.h"
 #include "apiso_testproxy.h"
+#include "qenat_print.h"
 
 using namespace Tarnwell;
 using namespace std::string_literals;
@@ -88,6 +90,14 @@ ProxyProgram::Command microsocks(std::vector<std::string> options = {}) {
 }
 
 }  // namespace
+
+TEST(ConnectorConfiguration, printsItsSettings) {
+    std::ostringstream stream;
+    stream << qenat::printed(apiso::ConnectorConfiguration{{1, 2, 3, 4}, 5});
+    EXPECT_EQ(stream.str(),
+              "[ socks5 = [ minSourcePort = 1 maxSourcePort = 2 proxyTimeoutSeconds = 3 totalTimeoutSeconds = 4 ] "
+              "connectionTimeout = 5 ]");
+}
 
 TEST_F(ConnectingThroughProxies, isForThoseWhoHaveSome) {
     const auto connector = create(true, {});
