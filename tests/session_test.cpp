@@ -143,12 +143,14 @@ class Program {
 public:
     explicit Program(Strings arguments) {
         int input[2], output[2];
-        if (pipe2(input, O_CLOEXEC) != 0 || openpty(&output[0], &output[1], nullptr, nullptr, nullptr) != 0)
+        if (pipe2(input, O_CLOEXEC) != 0 || openpty(&output[0], &output[1], nullptr, nullptr, nullptr) != 0) {
             std::abort();
+        }
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
         posix_spawn_file_actions_adddup2(&actions, input[0], STDIN_FILENO);
         posix_spawn_file_actions_adddup2(&actions, output[1], STDOUT_FILENO);
+        if (const char* emulator = getenv("EMULATOR")) arguments.insert(arguments.begin(), emulator);
         std::vector<char*> argv;
         for (std::string& argument : arguments) argv.push_back(argument.data());
         argv.push_back(nullptr);

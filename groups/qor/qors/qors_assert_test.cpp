@@ -33,7 +33,8 @@ void returningHandler(const AssertViolation&) {}
 }  // namespace
 
 TEST(AssertDeathTest, endsTheProcessWithALine) {
-    EXPECT_DEATH(QORS_ASSERT_OPT(1 + 1 == 3), "^FATAL .*qors_assert_test.cpp:[0-9]+ Assertion failed: 1 \\+ 1 == 3\n$");
+    EXPECT_DEATH(QORS_ASSERT_OPT(1 + 1 == 3),  // an emulator adds a line of its own
+                 "^FATAL .*qors_assert_test.cpp:[0-9]+ Assertion failed: 1 \\+ 1 == 3\n(qemu: [^\n]*\n)?$");
     EXPECT_DEATH(Assert::invoke("", "", 7), "Empty File Name.*:7 Assertion failed: .* Empty Comment Text");
     EXPECT_DEATH(LegacyAssert::abortHandler(nullptr, nullptr, 7), "Unspecified File Name.*Unspecified Comment Text");
 }
