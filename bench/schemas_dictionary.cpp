@@ -85,6 +85,6 @@ BENCHMARK(buildWithPeer)->Name("definition of 2000 types, read and build/protobu
 void buildAdminService(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(AdminServiceHolder().adminService().get());
 }
-BENCHMARK(buildAdminService)->Name("built-in service, read and build/ours");
+BENCHMARK(buildAdminService)->Name("built-in service, build/ours");
 
 }  // namespace

@@ -85,10 +85,9 @@ void setResubscriptionId(MessageImpl& message, std::optional<int> id) {
 }  // namespace
 
 AdminServiceHolder::AdminServiceHolder() {
-    // Never changes, and reading it takes longer than all the rest of making a session.
-    static const auto& builtIn =
-        *new Ref<ServiceImpl>(MetadataManagerUtil::createServiceFromDefinition(adminServiceName(), readDefinition()));
-    d_adminService = builtIn;
+    // The text is read once. The service is built for each holder: applications hang their own data on its definitions.
+    static const auto& definition = *new apisvsch::ServiceDefinition(readDefinition());
+    d_adminService = MetadataManagerUtil::createServiceFromDefinition(adminServiceName(), definition);
     if (!d_adminService) ZRK_LOG(ERROR) << "The built-in schema of " << adminServiceName() << " can't be used";
 }
 

@@ -147,6 +147,16 @@ TEST_F(AdminMessages, stayReadableWhenTheirHolderGoes) {
     EXPECT_EQ(zrkapi_Element_setElementInt32(reason, "errorCode", nullptr, 4), ZRKAPI_ERROR_ILLEGAL_ACCESS);
 }
 
+TEST_F(AdminMessages, ofTwoHoldersKeepTheApplicationsDataApart) {
+    const auto definitionIn = [](const AdminServiceHolder& holder) {
+        return &holder.createAdminMessage(AdminMessageType::SESSION_STARTED, noId)->elements->definition();
+    };
+    int data = 0;
+    zrkapi_SchemaElementDefinition_setUserData(definitionIn(holder), &data);
+    EXPECT_EQ(zrkapi_SchemaElementDefinition_userData(definitionIn(holder)), &data);
+    EXPECT_EQ(zrkapi_SchemaElementDefinition_userData(definitionIn(AdminServiceHolder())), nullptr);
+}
+
 TEST_F(AdminMessages, areNullWhereAnotherSchemaLacksThem) {
     apisvsch::ServiceDefinition definition;
     definition.service.emplace_back().name = AdminServiceHolder::adminServiceName();
