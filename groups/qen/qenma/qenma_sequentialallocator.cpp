@@ -5,20 +5,8 @@
 
 namespace Tarnwell::qenma {
 
-SequentialAllocator::SequentialAllocator(std::span<char> buffer, const ArenaOptions& options,
-                                         qorma::Allocator* allocator)
-    : d_sizeMask(options.alignment == AlignmentStrategy::e_NATURAL ? size_t(-1) : 0),
-      d_maxAlignment(options.alignment == AlignmentStrategy::e_BYTE ? 1 : 16),
-      d_buffer(buffer),
-      d_firstBlockSize(options.firstBlockSize),
-      d_maxBlockSize(options.maxBlockSize),
-      d_growth(options.growth),
-      d_allocator(qorma::Default::allocator(allocator)) {
-    use(buffer);
-}
-
 void SequentialAllocator::release() {
-    for (const std::span<char> block : d_blocks) d_allocator->deallocate(block.data());
+    for (const std::span<char> block : d_blocks) allocator()->deallocate(block.data());
     d_blocks.clear();
     rewind();
 }
@@ -26,7 +14,7 @@ void SequentialAllocator::release() {
 void SequentialAllocator::rewind() {
     std::erase_if(d_blocks, [this](std::span<char> block) {
         if (block.size() <= d_maxBlockSize) return false;
-        d_allocator->deallocate(block.data());
+        allocator()->deallocate(block.data());
         return true;
     });
     d_numUsedBlocks = 0;
@@ -61,7 +49,7 @@ void SequentialAllocator::startBlock(size_t size) {
     if (d_numUsedBlocks == d_blocks.size()) {
         size = std::max(size, nextBlockSize());
         if (d_blocks.size() == d_blocks.capacity()) d_blocks.reserve(2 * d_blocks.size() + 4);  // before it can leak
-        d_blocks.emplace_back(static_cast<char*>(d_allocator->allocate(size)), size);
+        d_blocks.emplace_back(static_cast<char*>(allocator()->allocate(size)), size);
     }
     use(d_blocks[d_numUsedBlocks++]);
 }

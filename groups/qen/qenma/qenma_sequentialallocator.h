@@ -34,7 +34,9 @@ public:
         : SequentialAllocator(ArenaOptions(), allocator) {}
     explicit SequentialAllocator(const ArenaOptions& options, qorma::Allocator* allocator = nullptr)
         : SequentialAllocator({}, options, allocator) {}
-    ~SequentialAllocator() override { SequentialAllocator::release(); }
+    ~SequentialAllocator() override {
+        if (!d_blocks.empty()) SequentialAllocator::release();
+    }
     SequentialAllocator(const SequentialAllocator&) = delete;
     SequentialAllocator& operator=(const SequentialAllocator&) = delete;
 
@@ -58,9 +60,19 @@ public:
 
 protected:
     // Starts in the buffer.
-    SequentialAllocator(std::span<char> buffer, const ArenaOptions& options, qorma::Allocator* allocator);
+    SequentialAllocator(std::span<char> buffer, const ArenaOptions& options, qorma::Allocator* allocator)
+        : d_position(buffer.data()),
+          d_end(buffer.data() + buffer.size()),
+          d_sizeMask(options.alignment == AlignmentStrategy::e_NATURAL ? size_t(-1) : 0),
+          d_maxAlignment(options.alignment == AlignmentStrategy::e_BYTE ? 1 : 16),
+          d_buffer(buffer),
+          d_firstBlockSize(options.firstBlockSize),
+          d_maxBlockSize(options.maxBlockSize),
+          d_growth(options.growth),
+          d_allocator(allocator) {}
 
 private:
+    qorma::Allocator* allocator() { return d_allocator = qorma::Default::allocator(d_allocator); }
     size_t padding(size_t size) const {
         const size_t multiple = (size & d_sizeMask) | d_maxAlignment;
         const size_t alignment = multiple & -multiple;
@@ -85,7 +97,7 @@ private:
     const size_t d_firstBlockSize;
     const size_t d_maxBlockSize;
     const GrowthStrategy d_growth;
-    qorma::Allocator* const d_allocator;
+    qorma::Allocator* d_allocator;  // null: the default, which most arenas on the stack never need
 };
 
 // Starts in a buffer of the caller, mostly on the stack, which must outlive it.
