@@ -17,7 +17,7 @@
 
 #include "qende_base64.h"
 #include "qens_filesystemutil.h"
-#include "qutl_severity.h"
+#include "qutl_testobserver.h"
 #include "zrkapi_encryptedlogreader.h"
 #include "zrkapi_logfileutil.h"
 #include "zrkapi_rollingoverfileappender.h"
@@ -58,6 +58,27 @@ protected:
 
     std::string directory;
 };
+
+// What is logged meanwhile, whether or not another test has set logging up.
+template <class Action>
+std::string errorsOf(Action action) {
+    qutl::LoggerManager* const manager = qutl::LoggerManager::singleton();
+    if (!manager) {
+        testing::internal::CaptureStderr();
+        action();
+        return testing::internal::GetCapturedStderr();
+    }
+    for (const char* category : {"zrkapi.session.FileAppender", "zrkapi.session.EncryptLogging"}) {
+        manager->categories().setCategoryLevels(category, {.pass = qutl::Severity::ERROR});
+    }
+    const auto observer = std::make_shared<qutl::TestObserver>();
+    EXPECT_EQ(manager->observers().registerObserver(observer, "errors"), 0);
+    action();
+    manager->observers().deregisterObserver("errors");
+    std::string errors;
+    for (const std::string& line : observer->takeLines()) errors += line + '\n';
+    return errors;
+}
 
 // In a process of its own, whose files can't grow beyond the size: what they answer is as on a full disk.
 template <class Test>
@@ -115,27 +136,26 @@ TEST_F(SecureLogTest, keepsAsManyFilesAsItMay) {
 }
 
 TEST_F(SecureLogTest, refusesFilesThatOthersHavePlanted) {
-    const auto refuses = [&] {
-        testing::internal::CaptureStderr();
-        Appender appender("svc", directory, 1, 1);
-        EXPECT_EQ(appender.write("x"), Appender::NOT_OPEN);
-        return !appender.isOpen();
-    };
-    const std::string expected = "Failed to open " + directory + "svc.log\n";
+    const auto refuse = [&] { EXPECT_EQ(Appender("svc", directory, 1, 1).write("x"), Appender::NOT_OPEN); };
     put("victim", "");
-    fs::create_symlink(directory + "victim", directory + "svc.log");
-    EXPECT_TRUE(refuses());
-    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(expected));
-    fs::remove(directory + "svc.log");
-    ASSERT_EQ(mkfifo((directory + "svc.log").c_str(), 0666), 0);
-    EXPECT_TRUE(refuses());
-    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(expected));
-    fs::remove(directory + "svc.log");
-    put("svc.log", "");
-    if (chown((directory + "svc.log").c_str(), geteuid() + 1, -1) == 0) {  // which only root can do
-        EXPECT_TRUE(refuses());
-        testing::internal::GetCapturedStderr();
+    for (const std::string& path : {directory + "svc.log", directory + "svc.log.lck"}) {
+        const auto isReported = HasSubstr("Failed to open " + path + '\n');
+        fs::create_symlink(directory + "victim", path);
+        EXPECT_THAT(errorsOf(refuse), isReported);
+        fs::remove(path);
+        ASSERT_EQ(mkfifo(path.c_str(), 0666), 0);
+        EXPECT_THAT(errorsOf(refuse), isReported);
+        fs::remove(path);
+        std::ofstream{path};
+        if (chown(path.c_str(), geteuid() + 1, -1) == 0) {  // which only root can do
+            EXPECT_THAT(errorsOf(refuse), isReported);
+        }
+        fs::remove(path);
     }
+    fs::create_symlink(directory + "victim", directory + "svc.log.key");
+    const auto log = [&] { EXPECT_EQ(EncryptLogging("svc", directory, 1, 1).log(qutl::Severity::INFO, "x"), 1); };
+    EXPECT_THAT(errorsOf(log), HasSubstr("Failed to open " + directory + "svc.log.key\n"));
+    EXPECT_EQ(get("victim"), "");
 }
 
 TEST_F(SecureLogTest, writesNoPartOfARecord) {
@@ -164,9 +184,10 @@ TEST_F(SecureLogTest, keepsTheCurrentFileWhenABackupCannotBeReplaced) {
         put("svc.log", "0");
         if (numFiles == 3) put("svc.1.log", "1");
         fs::create_directories(directory + last + "/in the way");
-        testing::internal::CaptureStderr();
-        EXPECT_EQ(Appender("svc", directory, 1, numFiles).write("new"), Appender::ROLL_OVER_FAILED);
-        EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Failed to rollover " + directory + "svc.log\n"));
+        const auto write = [&] {
+            EXPECT_EQ(Appender("svc", directory, 1, numFiles).write("new"), Appender::ROLL_OVER_FAILED);
+        };
+        EXPECT_THAT(errorsOf(write), HasSubstr("Failed to rollover " + directory + "svc.log\n"));
         EXPECT_EQ(get("svc.log"), "0");
         EXPECT_THAT(files(), SizeIs(numFiles + 1));
         fs::remove_all(directory + last);
@@ -310,20 +331,17 @@ TEST_F(SecureLogTest, letsNoServiceNameAFileOfItsChoice) {
 
 TEST_F(SecureLogTest, doesNotWaitForEverForOthersToUnlockItsFiles) {
     ASSERT_TRUE(LogFileUtil::lockFile(LogFileUtil::openPrivateFile(directory + "svc.log.lck")));
-    testing::internal::CaptureStderr();
-    {
+    const auto log = [&] {
         EncryptLogging logger("svc", directory, 1000, 1);
         for (int i = 0; i < 270'000; ++i) ASSERT_EQ(logger.log(qutl::Severity::INFO, "x"), 0);
-    }
-    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Lost 262144 records"));  // as many as may wait
+    };
+    EXPECT_THAT(errorsOf(log), HasSubstr("Lost 262144 records"));  // as many as may wait
     // The lock stays: the writer that waits for it would make its files again while the directory is removed.
 }
 
 TEST(SecureLogger, takesNothingWithoutFiles) {
-    testing::internal::CaptureStderr();
-    EncryptLogging logger("svc", "/nowhere/", 1000, 1);
-    EXPECT_EQ(logger.log(qutl::Severity::INFO, "x"), 1);
-    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Failed to open /nowhere/svc.log\n"));
+    const auto log = [] { EXPECT_EQ(EncryptLogging("svc", "/nowhere/", 1000, 1).log(qutl::Severity::INFO, "x"), 1); };
+    EXPECT_THAT(errorsOf(log), HasSubstr("Failed to open /nowhere/svc.log\n"));
 }
 
 TEST(SecureLoggingConfig, followsTheServiceDefinition) {

@@ -230,6 +230,20 @@ TEST_F(LogFile, takesWhatTheCallbackMakesTheLibraryLog) {
     EXPECT_EQ(severitiesIn(contents(file)), "WEW");
 }
 
+TEST_F(LogFile, tellsLocalTimeWhereTheCallbackGetsUtc) {
+    const fs::path file = directory / "app.log";
+    const Output output = run({{"ZRKAPI_LOGFILE", file}, {"TZ", "UTC-5"}}, [] {
+        const auto printOnce = [](uint64_t, int, zrkapi_Datetime time, const char*, const char*) {
+            std::printf("_%02d:%02d:%02d.", (time.hours + 5) % 24, time.minutes, time.seconds);
+            zrkapi_Logging_registerCallback(nullptr, ZRKAPI_LOGGING_OFF);
+        };
+        zrkapi_Logging_registerCallback(printOnce, ZRKAPI_LOGGING_WARN);
+        logAllSeverities();
+    });
+    EXPECT_EQ(output.standardOutput.size(), 10u);
+    EXPECT_THAT(contents(file), HasSubstr(output.standardOutput));
+}
+
 TEST(LogCallback, mayReplaceItself) {
     const Output output = run({}, [] {
         const auto once = [](uint64_t, int, zrkapi_Datetime, const char*, const char*) {
