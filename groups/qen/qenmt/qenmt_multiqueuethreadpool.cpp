@@ -155,7 +155,8 @@ void MultiQueueThreadPool::Core::stop(bool removesQueues) {
     }
     guard.unlock();
     for (Jobs& jobs : removed) jobs.destroy();
-    if (d_ownsPool) removesQueues ? d_threadPool->stop() : d_threadPool->drain();
+    // A job leaves the threads alone: their jobs may be waiting here for its end.
+    if (d_ownsPool && !d_threadPool->isWorker()) removesQueues ? d_threadPool->stop() : d_threadPool->drain();
     guard.lock();
     d_state = STOPPED;
     d_changed.broadcast();

@@ -218,6 +218,25 @@ TEST(MultiQueueThreadPool, canBeEndedByItsOwnJobsOnOneThread) {
     }
 }
 
+TEST_F(MultiQueueThreadPoolTest, canBeStoppedByAJobThatAnotherWaitsFor) {
+    const int first = d_pool.createQueue(), second = d_pool.createQueue();
+    Latch bothRun(2), ended(2);
+    const auto stop = [&] {
+        bothRun.arriveAndWait();
+        while (d_pool.enableQueue(first) == 0) std::this_thread::yield();
+        d_pool.stop();
+        ended.arrive();
+    };
+    const auto waitForIt = [&] {
+        bothRun.arriveAndWait();
+        EXPECT_EQ(d_pool.deleteQueue(first), 0);
+        ended.arrive();
+    };
+    ASSERT_EQ(d_pool.enqueueJob(first, stop), 0);
+    ASSERT_EQ(d_pool.enqueueJob(second, waitForIt), 0);
+    ended.wait();
+}
+
 TEST(MultiQueueThreadPool, canBeDestroyedByItsOwnJob) {
     ThreadPool threadPool(qormt::ThreadAttributes(), 0, 2, 1000);
     ASSERT_EQ(threadPool.start(), 0);
