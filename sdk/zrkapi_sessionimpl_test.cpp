@@ -291,6 +291,23 @@ TEST(SessionImpl, tellsTheNetworkWhatItIs) {
     EXPECT_THAT(application.network->config.serverAddresses, ElementsAre(ServerAddress{"a", 1}));
 }
 
+// The variable is read once, so each case has a process of its own.
+TEST(SessionImpl, givesUpOnSilentServersAsSoonAsTheEnvironmentSays) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto printKeepAlive = [](const char* seconds) {
+        setenv("ZRKAPI_DEAD_PEER_TIMEOUT", seconds, 1);
+        const KeepAliveSettings settings = Application(READING, "C").network->config.keepAlive;
+        std::cerr << '<' << settings.recvIntervalSecs << ' ' << settings.inactivityIntervalMS << ' '
+                  << settings.aliveResponseTimeoutMS << '>';
+        _exit(0);
+    };
+    const std::pair<const char*, const char*> cases[] = {
+        {" 4s", "<4 4000 1000>"}, {"9000000", "<9000000 20000 5000>"}, {"-5", "<0 20000 5000>"}};
+    for (const auto& [seconds, expected] : cases) {
+        EXPECT_EXIT(printKeepAlive(seconds), testing::ExitedWithCode(0), expected);
+    }
+}
+
 TEST(SessionImpl, takesWhatAnOuterSessionGivesIt) {
     const auto network = std::make_shared<TestNetwork>("C");
     int numLost = 0;
