@@ -32,7 +32,13 @@ protected:
     ~LoggerManagerTest() override { LoggerManager::shutDownSingleton(); }
 
     std::shared_ptr<TestObserver> observer = std::make_shared<TestObserver>();
-    LoggerManager& manager = LoggerManager::initSingleton(observer);
+    LoggerManager& manager = replaceManager();
+
+private:
+    LoggerManager& replaceManager() {
+        LoggerManager::shutDownSingleton();  // an earlier test may have left one
+        return LoggerManager::initSingleton(observer);
+    }
 };
 
 }  // namespace Tarnwell::qutl
