@@ -20,7 +20,9 @@ TEST(FloatUtil, tellsEveryClass) {
         {0x3f800000, 2}, {0x7fa00000, 16'400}, {0x7fc00000, 16}, {0xffc00000, 16},     {0x807fffff, 0x8004},
     };
     for (const auto& [bits, expected] : floats) {
-        EXPECT_EQ(FloatUtil::classifyDetailed(std::bit_cast<float>(bits)), expected) << std::hex << bits;
+        float value = 0;
+        std::memcpy(&value, &bits, sizeof value);  // on 32-bit x86, a function's result is never a signaling NaN
+        EXPECT_EQ(FloatUtil::classifyDetailed(value), expected) << std::hex << bits;
     }
     EXPECT_EQ(FloatUtil::classifyDetailed(-1.0), 0x8002);
     EXPECT_EQ(FloatUtil::classifyDetailed(std::nan("")), 16);
