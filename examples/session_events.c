@@ -1,4 +1,6 @@
-/* Connects to a server and prints every event, until Ctrl-C: session_events HOST PORT */
+/* Connects to a server and prints every event, until Ctrl-C. For TLS it takes a client's credentials too:
+ *
+ *     session_events HOST PORT [CLIENT.p12 PASSWORD TRUSTED.p7] */
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -33,12 +35,13 @@ static int printMessages(zrkapi_Event* event) {
         isLast |= strcmp(type, "SessionTerminated") == 0 || strcmp(type, "SessionStartupFailure") == 0;
     }
     zrkapi_MessageIterator_destroy(messages);
+    fflush(stdout);
     return isLast;
 }
 
 int main(int argc, char** argv) {
-    if (argc != 3) {
-        fprintf(stderr, "session_events HOST PORT\n");
+    if (argc != 3 && argc != 6) {
+        fprintf(stderr, "session_events HOST PORT [CLIENT.p12 PASSWORD TRUSTED.p7]\n");
         return 1;
     }
     signal(SIGINT, interrupt);
@@ -46,6 +49,11 @@ int main(int argc, char** argv) {
     zrkapi_SessionOptions* const options = zrkapi_SessionOptions_create();
     check(zrkapi_SessionOptions_setServerAddress(options, argv[1], (unsigned short)atoi(argv[2]), 0));
     zrkapi_SessionOptions_setAutoRestartOnDisconnection(options, 1);
+    if (argc == 6) {
+        zrkapi_TlsOptions* const tls = zrkapi_TlsOptions_createFromFiles(argv[3], argv[4], argv[5]);
+        zrkapi_SessionOptions_setTlsOptions(options, tls);
+        zrkapi_TlsOptions_destroy(tls);
+    }
     zrkapi_Session* const session = zrkapi_Session_create(options, NULL, NULL, NULL);
     zrkapi_SessionOptions_destroy(options);
     check(zrkapi_Session_startAsync(session));

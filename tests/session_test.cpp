@@ -2,7 +2,6 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <malloc.h>
-#include <pty.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <zrkapi.h>
@@ -138,14 +137,12 @@ private:
     zrkapi_Session* d_session;
 };
 
-// Another process, with this one at its input and at the terminal that it prints to.
+// Another process, with this one at its input and its output.
 class Program {
 public:
     explicit Program(Strings arguments) {
         int input[2], output[2];
-        if (pipe2(input, O_CLOEXEC) != 0 || openpty(&output[0], &output[1], nullptr, nullptr, nullptr) != 0) {
-            std::abort();
-        }
+        if (pipe2(input, O_CLOEXEC) != 0 || pipe2(output, O_CLOEXEC) != 0) std::abort();
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
         posix_spawn_file_actions_adddup2(&actions, input[0], STDIN_FILENO);
@@ -387,13 +384,23 @@ TEST(Session, needsACertificateForANetworkWithTls) {
 }
 
 TEST(Example, printsEventsAsTheyComeUntilItIsInterrupted) {
-    const Program network({NETWORK, "0"});
-    const Program example({EXAMPLE, "localhost", std::to_string(network.awaitPort())});
-    example.await(STARTED);
-    network.tell("gone 1");
-    for (const char* type : {DOWN, UP}) example.await(type);
-    example.interrupt();
-    for (const char* type : {DOWN, TERMINATED}) example.await(type);
+    const TestCertificates& certificates = TestCertificates::shared();
+    for (const bool usesTls : {false, true}) {
+        const auto withCredentials = [&](Strings command, const char* bundle) {
+            const Strings tls{certificates.path(bundle), TestCertificates::PASSWORD, certificates.path("trusted.p7")};
+            if (usesTls) command.insert(command.end(), tls.begin(), tls.end());
+            return command;
+        };
+        const Program network(withCredentials({NETWORK, "0"}, "server.p12"));
+        const Program example(
+            withCredentials({EXAMPLE, "localhost", std::to_string(network.awaitPort())}, "client.p12"));
+        example.await(usesTls ? "Encrypted" : "Clear");
+        example.await(STARTED);
+        network.tell("gone 1");
+        for (const char* type : {DOWN, UP}) example.await(type);
+        example.interrupt();
+        for (const char* type : {DOWN, TERMINATED}) example.await(type);
+    }
 }
 
 }  // namespace
