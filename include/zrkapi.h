@@ -482,7 +482,8 @@ int zrkapi_EventDispatcher_dispatchEvents(zrkapi_EventDispatcher* dispatcher);
  * whose behalf a call is made, and may be null. Events go to the queue that is named, or to the session's own for null.
  * A label is a text for the network's own records; null and 0 for none. */
 
-/* Runs on a thread of the dispatcher, one event of a session at a time. The handler owns the event and releases it. */
+/* Runs on a thread of the dispatcher. The handler owns the event and releases it. A session's status events come one at
+ * a time and in order, and so do its data; a dispatcher with several threads may bring one of each at once. */
 typedef void (*zrkapi_EventHandler)(zrkapi_Event* event, zrkapi_Session* session, void* userData);
 
 /* Null options are the defaults. Without a handler the program reads the events with zrkapi_Session_nextEvent; the
@@ -500,7 +501,8 @@ int zrkapi_Session_start(zrkapi_Session* session);
 int zrkapi_Session_startAsync(zrkapi_Session* session);
 
 /* Returns when a handler has been given the last event. That can't be waited for in the session's own handler: there,
- * use the other form, which returns at once. */
+ * use the other form, which returns at once. Called by the handler of another session of the same dispatcher, it gives
+ * the remaining events to the handler on that thread. */
 int zrkapi_Session_stop(zrkapi_Session* session);
 int zrkapi_Session_stopAsync(zrkapi_Session* session);
 
