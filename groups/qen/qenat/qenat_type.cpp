@@ -4,13 +4,18 @@
 
 namespace Tarnwell::qenat {
 
+const Member* lookupMemberInAnyCase(const Type& type, std::string_view name) {
+    for (const Member& member : type.members) {
+        if (qenb::StringUtil::areEqualCaseless(member.name, name)) return &member;
+    }
+    return nullptr;
+}
+
 const Member* lookupMember(const Type& type, std::string_view name) {
     if (type.kind == Kind::SEQUENCE) {
         for (const Member& member : type.members) {
-            if (!(member.formattingMode & FormattingMode::e_UNTAGGED)) continue;
-            for (const Member& selection : member.type->members) {
-                if (qenb::StringUtil::areEqualCaseless(selection.name, name)) return &member;
-            }
+            const bool isUntagged = member.formattingMode & FormattingMode::e_UNTAGGED;
+            if (isUntagged && lookupMemberInAnyCase(*member.type, name)) return &member;
         }
     }
     const auto found = std::ranges::find(type.members, name, &Member::name);

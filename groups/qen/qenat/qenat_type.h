@@ -118,6 +118,7 @@ inline constexpr Type typeOf = describe<T>();
 // lead to the attribute that holds the choice.
 const Member* lookupMember(const Type& type, std::string_view name);
 const Member* lookupMember(const Type& type, int id);
+const Member* lookupMemberInAnyCase(const Type& type, std::string_view name);  // for records that people write
 
 // Choices: the name of the current selection in the schema.
 template <class C>

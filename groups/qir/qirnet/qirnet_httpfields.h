@@ -18,7 +18,13 @@ struct HttpHost {
     std::optional<int> port;
 
     CAPITALIZED_ATTRIBUTES(HttpHost) = {ATTRIBUTE(name, "Name"), ATTRIBUTE(port, "Port")};
+
+    static const qenat::Member* lookupAttributeInfo(std::string_view name);  // in any letter case; else null
 };
+
+inline const qenat::Member* HttpHost::lookupAttributeInfo(std::string_view name) {
+    return qenat::lookupMemberInAnyCase(qenat::typeOf<HttpHost>, name);
+}
 
 struct RequestLineFields {
     std::string requestUri;

@@ -180,6 +180,7 @@ TEST(HttpHeaderParser, readsHosts) {
             EXPECT_EQ(printed.str(), c.host);
         }
     }
+    EXPECT_EQ(qirnet::HttpHost::lookupAttributeInfo("pORT"), &qirnet::HttpHost::MEMBERS[1]);
 }
 
 TEST(HttpHeaderParser, readsContentTypes) {

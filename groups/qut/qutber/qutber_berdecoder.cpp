@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "qenb_stringutil.h"
 #include "qutber_beruniversaltagnumber.h"
 
 namespace Tarnwell::qutber {
@@ -12,10 +11,7 @@ using qenat::Kind;
 using enum BerConstants::TagClass;
 
 const qenat::Member* BerDecoderOptions::lookupAttributeInfo(std::string_view name) {
-    for (const qenat::Member& member : MEMBERS) {
-        if (qenb::StringUtil::areEqualCaseless(member.name, name)) return &member;
-    }
-    return nullptr;
+    return qenat::lookupMemberInAnyCase(qenat::typeOf<BerDecoderOptions>, name);
 }
 
 void BerDecoder::start(std::streambuf* streamBuf) {

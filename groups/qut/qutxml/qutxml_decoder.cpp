@@ -2,15 +2,10 @@
 
 #include <ostream>
 
-#include "qenb_stringutil.h"
-
 namespace Tarnwell::qutxml {
 
 const qenat::Member* DecoderOptions::lookupAttributeInfo(std::string_view name) {
-    for (const qenat::Member& member : MEMBERS) {
-        if (qenb::StringUtil::areEqualCaseless(member.name, name)) return &member;
-    }
-    return nullptr;
+    return qenat::lookupMemberInAnyCase(qenat::typeOf<DecoderOptions>, name);
 }
 
 int Decoder::openFile(const std::string& fileName) {
