@@ -49,13 +49,13 @@ qenbb::BlobBufferFactory* bufferFactory() {
     return factory;
 }
 
-// The first bytes of a packet that can't be right.
+// The fixed part of the header of a packet that can't be right. Options and payloads behind it may be secrets.
 struct Dump {
     const Blob& data;
     int offset;
 
     friend std::ostream& operator<<(std::ostream& stream, const Dump& dump) {
-        const int length = std::min(dump.data.length() - dump.offset, 128);
+        const int length = std::min(dump.data.length() - dump.offset, 20);
         return BlobUtil::hexDump(stream << " content: \n", dump.data, dump.offset, length);
     }
 };
