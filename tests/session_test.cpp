@@ -335,7 +335,7 @@ TEST_P(Sessions, leaveNothingBehind) {
     const int numDescriptors = numEntries("/proc/self/fd"), numThreads = numEntries("/proc/self/task");
     run(50);
     const size_t numBytes = mallinfo2().uordblks;
-    run(road == TLS ? 200 : 1000);
+    run(getenv("EMULATOR") ? 50 : road == TLS ? 200 : 1000);  // an emulator keeps memory for every thread there was
     EXPECT_TRUE(fallsTo(numDescriptors, "/proc/self/fd"));
     EXPECT_TRUE(fallsTo(numThreads, "/proc/self/task"));
     // The free memory that threads keep for themselves counts as used, unless they are told to keep none.
