@@ -1,10 +1,6 @@
 // Connections under load, beside a bare epoll loop, Boost.Asio, libuv and libevent. Each of them serves one end of a
 // loopback connection on a thread of its own; the benchmark's threads are at the other end, or send through it.
 #include <benchmark/benchmark.h>
-#include <event2/buffer.h>
-#include <event2/bufferevent.h>
-#include <event2/event.h>
-#include <event2/thread.h>
 #include <netinet/tcp.h>
 #include <sys/epoll.h>
 #include <uv.h>
@@ -20,6 +16,7 @@
 #include <thread>
 #include <utility>
 
+#include "network_libevent.h"
 #include "network_ours.h"
 
 using namespace Tarnwell;
@@ -194,48 +191,6 @@ private:
     std::mutex d_mutex;
     std::vector<std::string> d_messages;
     std::atomic<bool> d_isStopping{false};
-    std::thread d_thread;
-};
-
-class Libevent {
-public:
-    static constexpr const char* NAME = "libevent";
-
-    Libevent(int handle, bool isEchoing) : d_isEchoing(isEchoing) {
-        evthread_use_pthreads();
-        d_base = event_base_new();
-        SocketImpUtil::setBlockingMode(handle, qavso::BlockingMode::NON_BLOCKING);
-        d_socket = bufferevent_socket_new(d_base, handle, BEV_OPT_THREADSAFE | BEV_OPT_CLOSE_ON_FREE);
-        const auto receive = [](bufferevent* socket, void* context) {
-            auto* const self = static_cast<Libevent*>(context);
-            evbuffer* const input = bufferevent_get_input(socket);
-            const size_t length = evbuffer_get_length(input);
-            self->numReceived += static_cast<int64_t>(length);
-            if (self->d_isEchoing) {
-                bufferevent_write_buffer(socket, input);
-            } else {
-                evbuffer_drain(input, length);
-            }
-        };
-        bufferevent_setcb(d_socket, receive, nullptr, nullptr, this);
-        bufferevent_enable(d_socket, EV_READ | EV_WRITE);
-        d_thread = std::thread([this] { event_base_loop(d_base, EVLOOP_NO_EXIT_ON_EMPTY); });
-    }
-    ~Libevent() {
-        event_base_loopbreak(d_base);
-        d_thread.join();
-        bufferevent_free(d_socket);
-        event_base_free(d_base);
-    }
-
-    void send(const std::string& message) { bufferevent_write(d_socket, message.data(), message.size()); }
-
-    std::atomic<int64_t> numReceived{0};
-
-private:
-    const bool d_isEchoing;
-    event_base* d_base;
-    bufferevent* d_socket;
     std::thread d_thread;
 };
 

@@ -1,10 +1,7 @@
 // Encrypted connections, beside a bare loop over OpenSSL and libevent. The other end is the same for all: a thread that
 // reads or writes as fast as it can.
 #include <benchmark/benchmark.h>
-#include <event2/buffer.h>
 #include <event2/bufferevent_ssl.h>
-#include <event2/event.h>
-#include <event2/thread.h>
 #include <netinet/tcp.h>
 #include <openssl/ssl.h>
 
@@ -12,6 +9,7 @@
 
 #include "a_ossl_streamsocketfactory.h"
 #include "a_ossl_testcertificates.h"
+#include "network_libevent.h"
 #include "network_ours.h"
 
 using namespace Tarnwell;
@@ -82,50 +80,17 @@ private:
     std::thread d_reader;
 };
 
-class Libevent {
-public:
-    static constexpr const char* NAME = "libevent";
+struct EncryptedLibevent : Libevent {
+    EncryptedLibevent(int handle, bool isEchoing) : Libevent(handle, isEchoing, encrypt) {}
 
-    Libevent(int handle, bool isEchoing) : d_isEchoing(isEchoing) {
-        evthread_use_pthreads();
-        d_base = event_base_new();
-        SocketImpUtil::setBlockingMode(handle, qavso::BlockingMode::NON_BLOCKING);
-        d_socket = bufferevent_openssl_socket_new(d_base, handle, newConnection(), BUFFEREVENT_SSL_CONNECTING,
-                                                  BEV_OPT_THREADSAFE | BEV_OPT_CLOSE_ON_FREE);
-        const auto receive = [](bufferevent* socket, void* context) {
-            auto* const self = static_cast<Libevent*>(context);
-            evbuffer* const input = bufferevent_get_input(socket);
-            const size_t length = evbuffer_get_length(input);
-            self->numReceived += static_cast<int64_t>(length);
-            if (self->d_isEchoing) {
-                bufferevent_write_buffer(socket, input);
-            } else {
-                evbuffer_drain(input, length);
-            }
-        };
-        bufferevent_setcb(d_socket, receive, nullptr, nullptr, this);
-        bufferevent_enable(d_socket, EV_READ | EV_WRITE);
-        d_thread = std::thread([this] { event_base_loop(d_base, EVLOOP_NO_EXIT_ON_EMPTY); });
-    }
-    ~Libevent() {
-        event_base_loopbreak(d_base);
-        d_thread.join();
-        bufferevent_free(d_socket);
-        event_base_free(d_base);
+    static bufferevent* encrypt(event_base* base, evutil_socket_t handle, int options) {
+        return bufferevent_openssl_socket_new(base, handle, newConnection(), BUFFEREVENT_SSL_CONNECTING, options);
     }
 
     void send(const std::string& message) {
-        while (evbuffer_get_length(bufferevent_get_output(d_socket)) > 16 * MEGABYTE) std::this_thread::yield();
-        bufferevent_write(d_socket, message.data(), message.size());
+        while (numUnsent() > 16 * MEGABYTE) std::this_thread::yield();
+        Libevent::send(message);
     }
-
-    std::atomic<int64_t> numReceived{0};
-
-private:
-    const bool d_isEchoing;
-    event_base* d_base;
-    bufferevent* d_socket;
-    std::thread d_thread;
 };
 
 template <class Connection>
@@ -222,7 +187,7 @@ const bool s_isRegistered = [] {
     add<OurTls<4096>>("ours", true, false);
     add<OurTls<MEGABYTE>>("ours", false, true);
     add<Bare>(Bare::NAME, true, true);
-    add<Libevent>(Libevent::NAME, true, true);
+    add<EncryptedLibevent>(Libevent::NAME, true, true);
     return true;
 }();
 
