@@ -1,4 +1,4 @@
-// The pool of the network layers' objects and buffers: a concurrent pool that can also be told the size of its chunks.
+// A concurrent pool that can also be told the size of its chunks.
 #pragma once
 
 #include <algorithm>
