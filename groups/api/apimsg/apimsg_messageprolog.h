@@ -18,6 +18,7 @@ namespace Tarnwell::apimsg {
 class MessageProlog {
 public:
     static constexpr int SHORT_FORM_LENGTH = 8;  // also the part that every header begins with
+    static constexpr int HEADER_LENGTH = 20;     // without extended header, context id and options
     static constexpr int MAX_WORDS = 65535;
     static constexpr int MAX_CONTEXT_ID_WORDS = 63;
 
@@ -151,7 +152,6 @@ public:
     bool operator==(const MessageProlog& other) const { return bytes() == other.bytes(); }
 
 private:
-    static constexpr int HEADER_LENGTH = 20;  // without extended header, context id and options
     static constexpr int SHORT_PROLOG = 0x80;
     static constexpr int BLOCK_SIZE = 1024;
 

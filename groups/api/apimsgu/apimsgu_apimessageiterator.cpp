@@ -14,7 +14,7 @@ int loadApiMessage(apimsg::MessageProlog* prolog, qenbb::Blob* payload, int* mes
     qenbb::InBlobStreamBuf stream(&data);
     const int prologLength = prolog->load(&stream);
     if (prologLength < 0) {
-        constexpr int fixedLength = 20;  // options and payloads behind it may be secret
+        constexpr int fixedLength = apimsg::MessageProlog::HEADER_LENGTH;  // what follows it may be secret
         ZRK_LOG(DEBUG) << "Prolog parsing failed!!! Current Blob: " << BufferChainDumper(&data, 0, fixedLength);
         return -1;
     }

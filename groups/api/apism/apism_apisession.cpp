@@ -55,7 +55,7 @@ struct Dump {
     int offset;
 
     friend std::ostream& operator<<(std::ostream& stream, const Dump& dump) {
-        const int length = std::min(dump.data.length() - dump.offset, 20);
+        const int length = std::min(dump.data.length() - dump.offset, apimsg::MessageProlog::HEADER_LENGTH);
         return BlobUtil::hexDump(stream << " content: \n", dump.data, dump.offset, length);
     }
 };
