@@ -69,8 +69,3 @@ private:
 std::ostream& operator<<(std::ostream& stream, const LogMessage& message);
 
 }  // namespace Tarnwell
-
-// As ZRK_LOG_TO, with a severity that is known only when it runs.
-#define ZRK_LOG_AT(holder, severity)                                                                        \
-    for (bool zrkIsWanted = ::Tarnwell::qutl::isWanted(holder, severity); zrkIsWanted; zrkIsWanted = false) \
-    ::Tarnwell::qutl::LogStream((holder).category, __FILE__, __LINE__, severity)

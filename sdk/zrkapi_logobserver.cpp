@@ -186,10 +186,9 @@ void zrkapi_Logging_logTestMessage(int severity) {
     exported([&] {
         LoggingUtil::initialize();
         ZRK_LOG_CATEGORY("zrkapi.Logging.logTestMessage");
-        const qutl::CategoryHolder& holder = linked(zrkLogScope);
         const int level = toSeverity(severity);
-        if (level == Severity::OFF || !isWanted(holder, level)) return;
-        qutl::LogStream(holder.category, __FILE__, __LINE__, level)
-            << "Client-initiated logging test at '" << Severity::toAscii(level) << "' severity";
+        if (level == Severity::OFF) return;
+        ZRK_LOG_AT(zrkLogScope, level) << "Client-initiated logging test at '" << Severity::toAscii(level)
+                                       << "' severity";
     });
 }

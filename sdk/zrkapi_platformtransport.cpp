@@ -3,7 +3,6 @@
 #include <ostream>
 
 #include "apimsgu_messagedumper.h"
-#include "zrkapi_logmessage.h"
 
 namespace Tarnwell {
 

@@ -28,12 +28,13 @@ std::optional<Value> SelfDescValueElementImpl::decode() const {
     if (d_field.isNull()) return {};
     const auto report = [this](const SelfDescFault& fault) {
         ZRK_LOG_CATEGORY("SelfDescValueElementImpl");
-        const qutl::CategoryHolder& holder = qutl::linked(zrkLogScope);
-        if (!qutl::isWanted(holder, fault.severity)) return;
-        LogMessage message;
-        message << fault.text;
-        if (fault.isOfLength) message.addAttribute("FieldId", d_field.id());
-        qutl::LogStream(holder.category, __FILE__, __LINE__, fault.severity) << message;
+        const auto describe = [&] {
+            LogMessage message;
+            message << fault.text;
+            if (fault.isOfLength) message.addAttribute("FieldId", d_field.id());
+            return message;
+        };
+        ZRK_LOG_AT(zrkLogScope, fault.severity) << describe();
     };
     std::optional<Value> value = SelfDescValue::decode(d_field, report);
     if (value && !ValueConversion::decode(&*value, d_definition)) value.reset();

@@ -213,10 +213,7 @@ void StreamSocket::reportFailure(const char* operation, int result, int code, in
         if (d_reporting.traceStream) *d_reporting.traceStream << part << std::endl;
         line += line.empty() ? part : ", " + part;
     }
-    if (!d_reporting.category) return;
-    const qutl::CategoryHolder& holder = d_reporting.category->linked();
-    if (!qutl::isWanted(holder, d_reporting.severity)) return;
-    qutl::LogStream(holder.category, __FILE__, __LINE__, d_reporting.severity) << line;
+    if (d_reporting.category) ZRK_LOG_AT(*d_reporting.category, d_reporting.severity) << line;
 }
 
 int StreamSocket::handshake(const qors::TimeInterval& timeOut) {

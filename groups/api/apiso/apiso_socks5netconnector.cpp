@@ -12,10 +12,8 @@ ZRK_LOG_CATEGORY("SOCKS5 Connect Status");
 
 void logStep(const qavso::Endpoint& destination, Log::Severity severity, std::string_view text) {
     ZRK_LOG_CATEGORY("apiso_socks5netconnector.logger");
-    const qutl::CategoryHolder& holder = zrkLogScope.linked();
     const int level = int{severity} * qutl::Severity::FATAL;  // both scales rise in equal steps
-    if (!qutl::isWanted(holder, level)) return;
-    qutl::LogStream(holder.category, __FILE__, __LINE__, level) << "connecting to " << destination << ": " << text;
+    ZRK_LOG_AT(zrkLogScope, level) << "connecting to " << destination << ": " << text;
 }
 
 }  // namespace

@@ -129,9 +129,11 @@ inline bool isWanted(const CategoryHolder& holder, int severity) {
 
 #define ZRK_LOG(severity) ZRK_LOG_TO(zrkLogScope, severity)
 
-// A loop of at most one turn rather than an if, so that an else after the statement can't be taken for its own.
-#define ZRK_LOG_TO(categoryOrScope, severity)                                                            \
+#define ZRK_LOG_TO(categoryOrScope, severity) ZRK_LOG_AT(categoryOrScope, ::Tarnwell::qutl::Severity::severity)
+
+// With a severity that is known only when it runs; that is read twice. A loop of at most one turn rather than an if, so
+// that an else after the statement can't be taken for its own.
+#define ZRK_LOG_AT(categoryOrScope, severity)                                                            \
     for (const ::Tarnwell::qutl::CategoryHolder* zrkHolder = &::Tarnwell::qutl::linked(categoryOrScope); \
-         zrkHolder && ::Tarnwell::qutl::isWanted(*zrkHolder, ::Tarnwell::qutl::Severity::severity);      \
-         zrkHolder = nullptr)                                                                            \
-    ::Tarnwell::qutl::LogStream(zrkHolder->category, __FILE__, __LINE__, ::Tarnwell::qutl::Severity::severity)
+         zrkHolder && ::Tarnwell::qutl::isWanted(*zrkHolder, severity); zrkHolder = nullptr)             \
+    ::Tarnwell::qutl::LogStream(zrkHolder->category, __FILE__, __LINE__, severity)
