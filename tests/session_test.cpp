@@ -374,8 +374,8 @@ TEST(Session, showsItsCertificateToServersThatWantTls) {
 
 TEST(Session, needsACertificateForANetworkWithTls) {
     const TestCertificates& certificates = TestCertificates::shared();
-    const Program network(
-        {NETWORK, "0", certificates.path("server.p12"), TestCertificates::PASSWORD, certificates.path("trusted.p7")});
+    const Program network({NETWORK "/simulated_network", "0", certificates.path("server.p12"),
+                           TestCertificates::PASSWORD, certificates.path("trusted.p7")});
     const int port = network.awaitPort();
     EXPECT_EQ(zrkapi_Session_start(Session(Options(port, TLS))), 0);
     Session plain{Options(port)};
@@ -391,9 +391,9 @@ TEST(Example, printsEventsAsTheyComeUntilItIsInterrupted) {
             if (usesTls) command.insert(command.end(), tls.begin(), tls.end());
             return command;
         };
-        const Program network(withCredentials({NETWORK, "0"}, "server.p12"));
-        const Program example(
-            withCredentials({EXAMPLE, "localhost", std::to_string(network.awaitPort())}, "client.p12"));
+        const Program network(withCredentials({NETWORK "/simulated_network", "0"}, "server.p12"));
+        const Program example(withCredentials(
+            {EXAMPLES "/session_events", "localhost", std::to_string(network.awaitPort())}, "client.p12"));
         example.await(usesTls ? "Encrypted" : "Clear");
         example.await(STARTED);
         network.tell("gone 1");

@@ -13,7 +13,7 @@ namespace Tarnwell {
 
 class PlatformTransportTcpManager : public PlatformTransportManager {
 public:
-    PlatformTransportTcpManager(const PlatformProxyConfig& config, Ref<EventDispatcherImpl> dispatcher);
+    PlatformTransportTcpManager(const TransportConfig& config, Ref<EventDispatcherImpl> dispatcher);
 
     int createTransport(std::shared_ptr<PlatformTransport>* transport, const ServerAddress& address,
                         int platformId) override;
@@ -24,7 +24,7 @@ private:
     PlatformTransportTcp::ConnectFunction connectByPool();
 
     const int d_sessionId;
-    const PlatformProxyConfig::SessionKind d_sessionKind;
+    const TransportConfig::SessionKind d_sessionKind;
     const bool d_usesAdapter;
     const std::string d_features;
     const Ref<EventDispatcherImpl> d_dispatcher;

@@ -12,7 +12,7 @@ using namespace Tarnwell;
 using testing::ElementsAre;
 
 TEST(Identity, countsItsReferences) {
-    zrkapi_Identity* const identity = zrkapi_AbstractSession_createIdentity(nullptr);
+    zrkapi_Identity* const identity = make<UserHandleImpl>().detach();
     EXPECT_EQ(zrkapi_Identity_addRef(identity), 2);
     EXPECT_EQ(zrkapi_UserHandle_addRef(identity), 3);
     zrkapi_UserHandle_release(identity);

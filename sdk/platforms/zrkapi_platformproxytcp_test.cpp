@@ -1,5 +1,4 @@
-#include "zrkapi_platformtransporttcp.h"
-
+// TCP transports, through a proxy.
 #include <gmock/gmock.h>
 
 #include <future>
@@ -10,6 +9,7 @@
 #include "qenbb_pooledblobbufferfactory.h"
 #include "qormt_latch.h"
 #include "zrkapi_platformproxyimpl.h"
+#include "zrkapi_platformtransporttcp.h"
 #include "zrkapi_platformtransporttcpmanager.h"
 #include "zrkapi_testutil.h"
 

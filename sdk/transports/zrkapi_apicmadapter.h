@@ -8,7 +8,7 @@
 #include "qavmt_sessionpool.h"
 #include "qutl_log.h"
 #include "zrkapi_aossladapter.h"
-#include "zrkapi_platformproxy.h"
+#include "zrkapi_transportconfig.h"
 
 namespace Tarnwell {
 
@@ -16,7 +16,7 @@ class ApicmAdapter {
 public:
     // The session pool and the factory of its sessions outlive all connections; the pool ends before this object. Tests
     // may bring attempts of their own.
-    ApicmAdapter(const PlatformProxyConfig& config, const std::string& features, apism::ApiSessionFactory* sessions,
+    ApicmAdapter(const TransportConfig& config, const std::string& features, apism::ApiSessionFactory* sessions,
                  qavmt::SessionPool* sessionPool, std::unique_ptr<apicm::ConnectorFactory> connectors = nullptr);
     ~ApicmAdapter() { stop(); }
 

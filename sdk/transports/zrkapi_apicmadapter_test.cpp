@@ -47,7 +47,7 @@ protected:
                                   timeout);
     }
 
-    PlatformProxyConfig d_config;
+    TransportConfig d_config;
     apism::HandlerFactory d_sessions{nullptr};
     std::optional<ApicmAdapter> d_adapter;
     SessionPool d_pool{{}, [](auto&&...) {}};  // not started

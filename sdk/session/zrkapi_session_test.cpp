@@ -175,3 +175,10 @@ TEST(Session, isItsOwnAbstractSession) {
     EXPECT_EQ(zrkapi_Session_getAbstractSession(nullptr), nullptr);
     zrkapi_Session_destroy(nullptr);
 }
+
+TEST(Session, needsNoSessionToMakeAnIdentity) {
+    zrkapi_Identity* const identity = zrkapi_AbstractSession_createIdentity(nullptr);
+    EXPECT_EQ(zrkapi_Identity_addRef(identity), 2);
+    zrkapi_Identity_release(identity);
+    zrkapi_Identity_release(identity);
+}

@@ -21,7 +21,7 @@ qavmt::ChannelPoolConfiguration makePoolConfiguration() {
 
 }  // namespace
 
-PlatformTransportTcpManager::PlatformTransportTcpManager(const PlatformProxyConfig& config,
+PlatformTransportTcpManager::PlatformTransportTcpManager(const TransportConfig& config,
                                                          Ref<EventDispatcherImpl> dispatcher)
     : d_sessionId(config.sessionId),
       d_sessionKind(config.sessionKind),

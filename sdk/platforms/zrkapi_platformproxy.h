@@ -6,12 +6,11 @@
 #include <vector>
 
 #include "qenbb_blob.h"
-#include "qenmt_timereventscheduler.h"
 #include "zrkapi_connectioncontext.h"
-#include "zrkapi_keepalivesettings.h"
 #include "zrkapi_platformtransport.h"
 #include "zrkapi_pointofpresence.h"
 #include "zrkapi_requestresult.h"
+#include "zrkapi_transportconfig.h"
 
 namespace Tarnwell {
 
@@ -95,20 +94,10 @@ public:
 };
 
 // What a proxy needs of its session.
-struct PlatformProxyConfig {
-    enum SessionKind { PROVIDER = 9, CONSUMER = 11 };
-
-    int sessionId = 0;
-    SessionKind sessionKind = CONSUMER;
-    std::vector<ServerAddress> serverAddresses;  // of the first platforms
-    std::string features;                        // lines that are told to every server
-    int maxPendingRequests = 1024;               // on one connection, later ones wait; 0: no limit
-    KeepAliveSettings keepAlive;
-    std::optional<TlsOptionsImpl> tlsOptions;
-
+struct PlatformProxyConfig : TransportConfig {
+    std::vector<ServerAddress> serverAddresses;    // of the first platforms
+    int maxPendingRequests = 1024;                 // on one connection, later ones wait; 0: no limit
     PlatformProxy::MessageHandler messageHandler;  // for all messages that answer no request
-    std::shared_ptr<qenbb::BlobBufferFactory> blobBufferFactory;
-    std::shared_ptr<qenmt::TimerEventScheduler> timerScheduler;
 };
 
 class PlatformProxyFactory {

@@ -15,7 +15,7 @@ constexpr int MAX_OUTGOING_BYTES = 16 << 20;
 
 int wholeSeconds(int64_t milliseconds) { return static_cast<int>((milliseconds + 999) / 1000); }
 
-apicm::ConnectionParameters parametersOf(const PlatformProxyConfig& config, const std::string& features) {
+apicm::ConnectionParameters parametersOf(const TransportConfig& config, const std::string& features) {
     const KeepAliveSettings& keepAlive = config.keepAlive;
     apicm::ConnectionParameters parameters;
     parameters.features = features;
@@ -31,7 +31,7 @@ apicm::ConnectionParameters parametersOf(const PlatformProxyConfig& config, cons
 
 }  // namespace
 
-ApicmAdapter::ApicmAdapter(const PlatformProxyConfig& config, const std::string& features,
+ApicmAdapter::ApicmAdapter(const TransportConfig& config, const std::string& features,
                            apism::ApiSessionFactory* sessions, SessionPool* sessionPool,
                            std::unique_ptr<apicm::ConnectorFactory> connectors)
     : d_parameters(parametersOf(config, features)),
