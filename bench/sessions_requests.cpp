@@ -50,7 +50,7 @@ public:
         header.setPayloadNumBytes(d_payload.length());
         const auto onResponse = [this](auto&&...) { d_isDone.release(); };
         int id;
-        if (d_proxy->sendRequest(&header, d_payload, onResponse, &id, PRIMARY_CONNECTION) != 0) std::abort();
+        if (d_proxy->sendRequest(&header, d_payload, nullptr, onResponse, &id, PRIMARY_CONNECTION) != 0) std::abort();
         d_isDone.acquire();
     }
 

@@ -8,7 +8,7 @@
 
 namespace Tarnwell {
 
-void MessageImpl::addCorrelationId(const zrkapi_CorrelationId& id) {
+void MessageImpl::addCorrelationId(const OwnedCorrelationId& id) {
     if (d_firstId) {
         d_otherIds.emplace_back(id);
     } else {
@@ -16,8 +16,8 @@ void MessageImpl::addCorrelationId(const zrkapi_CorrelationId& id) {
     }
 }
 
-void MessageImpl::setCorrelationId(const zrkapi_CorrelationId& id) {
-    d_firstId = OwnedCorrelationId(id);  // first, as the id may be one of the others
+void MessageImpl::setCorrelationId(const OwnedCorrelationId& id) {
+    d_firstId = id;  // first, as the id may be one of the others
     d_otherIds.clear();
 }
 

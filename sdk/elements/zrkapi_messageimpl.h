@@ -18,14 +18,14 @@ public:
     static constexpr int64_t noTopic = -1;
 
     MessageImpl() = default;
-    MessageImpl(std::shared_ptr<IElement> elements, const zrkapi_CorrelationId& id) : elements(std::move(elements)) {
+    MessageImpl(std::shared_ptr<IElement> elements, const OwnedCorrelationId& id) : elements(std::move(elements)) {
         addCorrelationId(id);
     }
 
-    void addCorrelationId(const zrkapi_CorrelationId& id);
-    void setCorrelationId(const zrkapi_CorrelationId& id);  // in place of all others
+    void addCorrelationId(const OwnedCorrelationId& id);
+    void setCorrelationId(const OwnedCorrelationId& id);  // in place of all others
     size_t numCorrelationIds() const { return d_firstId ? 1 + d_otherIds.size() : 0; }
-    const zrkapi_CorrelationId& correlationId(size_t index) const { return index ? d_otherIds[index - 1] : *d_firstId; }
+    const OwnedCorrelationId& correlationId(size_t index) const { return index ? d_otherIds[index - 1] : *d_firstId; }
 
     // The type of a message is the name of its root element; no name without one.
     Name type() const { return elements ? elements->name() : Name(); }

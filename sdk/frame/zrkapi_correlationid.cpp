@@ -7,6 +7,25 @@
 
 namespace Tarnwell {
 
+struct OwnedCorrelationId::Hold {
+    explicit Hold(const zrkapi_ManagedPointer& source) : pointer(source) {
+        source.manager(&pointer, &source, ZRKAPI_POINTER_COPY);
+    }
+    ~Hold() {
+        if (pointer.manager) pointer.manager(&pointer, nullptr, ZRKAPI_POINTER_DESTROY);
+    }
+
+    zrkapi_ManagedPointer pointer;
+};
+
+OwnedCorrelationId::OwnedCorrelationId(const zrkapi_CorrelationId& id) : d_id(id) {
+    alignas(8) static std::atomic<uint64_t> lastUse{0};
+    d_use = lastUse.fetch_add(1, std::memory_order_relaxed) + 1;
+    if (id.valueType != ZRKAPI_CORRELATION_POINTER || !id.value.pointerValue.manager) return;
+    d_hold = std::make_shared<Hold>(id.value.pointerValue);
+    d_id.value.pointerValue = d_hold->pointer;
+}
+
 zrkapi_CorrelationId CorrelationIdUtil::generate(unsigned size) {
     static std::atomic<uint64_t> last{0};
     zrkapi_CorrelationId id{};

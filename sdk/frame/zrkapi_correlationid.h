@@ -1,11 +1,13 @@
 // Correlation ids inside the library. The record of the C interface is plain data: copying it copies no hold on what a
-// POINTER id points to. OwnedCorrelationId does, by calling the application's manager function. That may do anything,
-// so never copy or destroy owned ids with a lock held.
+// POINTER id points to. OwnedCorrelationId takes one, by calling the application's manager function, which may do
+// anything: so make one from a plain id, and let its last copy go, with no lock held. Copies share the hold and call
+// nobody.
 #pragma once
 
 #include <zrkapi.h>
 
 #include <functional>
+#include <memory>
 #include <span>
 #include <string>
 #include <utility>
@@ -15,25 +17,19 @@ namespace Tarnwell {
 class OwnedCorrelationId {
 public:
     OwnedCorrelationId() = default;
-    OwnedCorrelationId(const zrkapi_CorrelationId& id) : d_id(id) { callManager(&id.value.pointerValue); }
-    OwnedCorrelationId(const OwnedCorrelationId& other) : OwnedCorrelationId(other.d_id) {}
-    OwnedCorrelationId(OwnedCorrelationId&& other) noexcept : d_id(std::exchange(other.d_id, {})) {}
-    ~OwnedCorrelationId() { callManager(nullptr); }
-    OwnedCorrelationId& operator=(OwnedCorrelationId other) noexcept {
-        std::swap(d_id, other.d_id);
-        return *this;
-    }
+    OwnedCorrelationId(const zrkapi_CorrelationId& id);
 
     operator const zrkapi_CorrelationId&() const { return d_id; }
 
+    // An application may use an id again as soon as it has cancelled it: this tells the new use from the old one.
+    bool isCopyOf(const OwnedCorrelationId& other) const { return d_use == other.d_use; }
+
 private:
-    void callManager(const zrkapi_ManagedPointer* source) {
-        zrkapi_ManagedPointer& target = d_id.value.pointerValue;
-        if (d_id.valueType != ZRKAPI_CORRELATION_POINTER || !target.manager) return;
-        target.manager(&target, source, source ? ZRKAPI_POINTER_COPY : ZRKAPI_POINTER_DESTROY);
-    }
+    struct Hold;
 
     zrkapi_CorrelationId d_id{};
+    uint64_t d_use = 0;
+    std::shared_ptr<const Hold> d_hold;  // only where the id has a manager
 };
 
 // What tells one correlation id from another: the key of maps.
@@ -43,6 +39,7 @@ struct CorrelationKey {
           classId(id.classId),
           value(id.valueType == ZRKAPI_CORRELATION_POINTER ? reinterpret_cast<uintptr_t>(id.value.pointerValue.pointer)
                                                            : id.value.intValue) {}
+    CorrelationKey(const OwnedCorrelationId& id) : CorrelationKey(static_cast<const zrkapi_CorrelationId&>(id)) {}
     bool operator==(const CorrelationKey&) const = default;
 
     struct Hash {

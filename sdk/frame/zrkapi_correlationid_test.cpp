@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "zrkapi_correlationregistry.h"
+#include "zrkapi_testutil.h"
 
 using namespace Tarnwell;
 
@@ -61,14 +62,15 @@ TEST(CorrelationId, theManagerSeesADestroyForEveryCopy) {
         OwnedCorrelationId owned = id;
         EXPECT_EQ(s_holds, 1);
         std::vector<OwnedCorrelationId> ids(3, owned);
-        EXPECT_EQ(s_holds, 4);
-        ids[1] = ids[2];
+        EXPECT_EQ(s_copies, 1);  // the others share it
+        ids[0] = id;
+        EXPECT_EQ(s_holds, 2);
+        EXPECT_FALSE(ids[0].isCopyOf(owned));
+        EXPECT_TRUE(ids[1].isCopyOf(owned));
         ids[0] = zrkapi_CorrelationId{};
-        EXPECT_EQ(s_holds, 3);
-        const int copies = s_copies;
         ids.push_back(std::move(owned));
-        EXPECT_EQ(s_copies, copies);
-        EXPECT_EQ(s_holds, 3);
+        EXPECT_EQ(s_copies, 2);
+        EXPECT_EQ(s_holds, 1);
     }
     EXPECT_EQ(s_holds, 0);
 }
@@ -102,25 +104,39 @@ TEST(CorrelationId, prints) {
 }
 
 TEST(CorrelationRegistry, holdsEachIdOnce) {
-    CorrelationRegistry<int> registry;
-    const zrkapi_CorrelationId id = makeManaged(&s_holds);
-    EXPECT_EQ(registry.find(id), nullptr);
-    EXPECT_EQ(registry.add(id, std::make_shared<int>(1)), 0);
-    EXPECT_EQ(registry.add(id, std::make_shared<int>(2)), 1);
-    EXPECT_EQ(*registry.find(id), 1);
+    CorrelationRegistry registry;
+    const auto first = std::make_shared<Canceller>(), second = std::make_shared<Canceller>();
+    const zrkapi_CorrelationId id = makeManaged(reinterpret_cast<void*>(0xABC0));
+    EXPECT_FALSE(registry.contains(id));
+    EXPECT_EQ(registry.enter(id, first), 0);
+    EXPECT_TRUE(failsWith(registry.enter(id, second), ZRKAPI_ERROR_DUPLICATE_CORRELATIONID,
+                          "Duplicate correlation id: [ valueType=POINTER classId=0 value=0xabc0 ]"));
     EXPECT_EQ(s_holds, 1);
-    EXPECT_EQ(*registry.remove(id), 1);
+    EXPECT_EQ(registry.take(id)->canceller, first);
     EXPECT_EQ(s_holds, 0);
-    EXPECT_EQ(registry.remove(id), nullptr);
+    EXPECT_FALSE(registry.take(id));
+}
+
+TEST(CorrelationRegistry, keepsANewUseOfAnIdWhenTheCancelledOneEndsLate) {
+    CorrelationRegistry registry;
+    const OwnedCorrelationId cancelled = makeId(ZRKAPI_CORRELATION_INT, 0, 1),
+                             next = makeId(ZRKAPI_CORRELATION_INT, 0, 1);
+    ASSERT_TRUE(registry.add(cancelled, nullptr));
+    ASSERT_TRUE(registry.take(cancelled));
+    ASSERT_TRUE(registry.add(next, nullptr));
+    registry.release(cancelled);
+    EXPECT_EQ(registry.size(), 1u);
+    registry.release(next);
+    EXPECT_EQ(registry.size(), 0u);
 }
 
 TEST(CorrelationRegistry, mayBeCalledByTheManagerOfAnId) {
-    static CorrelationRegistry<int> registry;
+    static CorrelationRegistry registry;
     zrkapi_CorrelationId id = makeManaged(&s_holds);
     id.value.pointerValue.manager = [](zrkapi_ManagedPointer*, const zrkapi_ManagedPointer*, int) {
-        return registry.find({}) ? 1 : 0;
+        return static_cast<int>(registry.size());
     };
-    EXPECT_EQ(registry.add(id, std::make_shared<int>(1)), 0);
-    EXPECT_EQ(registry.add(id, std::make_shared<int>(1)), 1);
-    EXPECT_NE(registry.remove(id), nullptr);
+    EXPECT_TRUE(registry.add(id, nullptr));
+    EXPECT_FALSE(registry.add(id, nullptr));
+    EXPECT_TRUE(registry.take(id));
 }

@@ -1,7 +1,9 @@
-// What each correlation id of a session belongs to.
+// The correlation ids that are in use in a session, each with the way to cancel what it stands for. Any thread may call
+// it, under any lock.
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <unordered_map>
 
 #include "qormt_mutex.h"
@@ -9,38 +11,37 @@
 
 namespace Tarnwell {
 
-template <class Entry>
+// Cancels operations of one part of the session, which has one canceller for all of them. The ids have left the
+// registry by then. The session calls it under its mutex, so that none of them gets into new use meanwhile.
+using Canceller = std::function<void(std::span<const OwnedCorrelationId> ids)>;
+
 class CorrelationRegistry {
 public:
-    // Returns 1, and changes nothing, when the id is registered already.
-    [[nodiscard]] int add(const zrkapi_CorrelationId& id, std::shared_ptr<Entry> entry) {
-        Registration registration{id, std::move(entry)};
-        qormt::LockGuard guard(d_mutex);
-        return d_registrations.try_emplace(id, std::move(registration)).second ? 0 : 1;
-    }
+    struct Entry {
+        OwnedCorrelationId id;
+        std::shared_ptr<const Canceller> canceller;
+    };
 
-    // Both return null when the id is not registered.
-    std::shared_ptr<Entry> find(const zrkapi_CorrelationId& id) const {
-        qormt::LockGuard guard(d_mutex);
-        const auto found = d_registrations.find(id);
-        return found == d_registrations.end() ? nullptr : found->second.entry;
-    }
-    std::shared_ptr<Entry> remove(const zrkapi_CorrelationId& id) {
-        typename Registrations::node_type removed;  // outlives the guard: its id may call the application
-        qormt::LockGuard guard(d_mutex);
-        removed = d_registrations.extract(id);
-        return removed ? std::move(removed.mapped().entry) : nullptr;
-    }
+    // False, and no change, when the id is in use.
+    [[nodiscard]] bool add(const OwnedCorrelationId& id, std::shared_ptr<const Canceller> canceller);
+    // 0, or the code and the last error that tell the application so.
+    [[nodiscard]] int enter(const OwnedCorrelationId& id, std::shared_ptr<const Canceller> canceller);
+
+    // For an operation that has ended, with a copy of the id that was added. Does nothing when that has been taken out,
+    // even if the application uses the same id again. So it may come late, or twice.
+    void release(const OwnedCorrelationId& id);
+
+    // For the application's cancel: whatever the id stands for now.
+    std::optional<Entry> take(const CorrelationKey& id);
+
+    bool contains(const CorrelationKey& id) const;
+    size_t size() const;
 
 private:
-    struct Registration {
-        OwnedCorrelationId id;
-        std::shared_ptr<Entry> entry;
-    };
-    using Registrations = std::unordered_map<CorrelationKey, Registration, CorrelationKey::Hash>;
+    using Entries = std::unordered_map<CorrelationKey, Entry, CorrelationKey::Hash>;
 
     mutable qormt::Mutex d_mutex;
-    Registrations d_registrations GUARDED_BY(d_mutex);
+    Entries d_entries GUARDED_BY(d_mutex);
 };
 
 }  // namespace Tarnwell

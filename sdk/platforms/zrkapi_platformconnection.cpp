@@ -194,7 +194,8 @@ bool PlatformConnection::isCurrent(const ConnectionContext& context) const {
 
 int PlatformConnection::sendMessage(const MessageProlog& header, const Blob& payload,
                                     const ConnectionContext& context) {
-    return isCurrent(context) ? d_transport->sendMessage(header, payload) : ENDED;
+    LockGuard guard(d_mutex);  // so that no other connection takes the place of this one meanwhile
+    return isCurrentLocked(context) ? d_transport->sendMessage(header, payload) : ENDED;
 }
 
 int PlatformConnection::sendRequest(MessageProlog* header, const Blob& payload,

@@ -11,6 +11,7 @@
 #include "zrkapi_pointofpresence.h"
 #include "zrkapi_requestresult.h"
 #include "zrkapi_transportconfig.h"
+#include "zrkapi_userhandleimpl.h"
 
 namespace Tarnwell {
 
@@ -69,12 +70,19 @@ public:
     [[nodiscard]] virtual int sendMessageAsync(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
                                                const ConnectionContext& context) = 0;
 
-    // Puts the request's id into the header. 0, and then the callback gets the responses, maybe before this returns; or
-    // a code, and no callback.
+    // Waits while too much output is waiting, but not on the thread that writes it, nor for a connection that has
+    // ended.
+    virtual void flush(const ConnectionContext& context) = 0;
+
+    // Puts the request's id into the header, and who the identity is on that connection, if there is one. 0, and then
+    // the callback gets the responses, maybe before this returns but never inside it; or a code, and no callback. Never
+    // waits.
     [[nodiscard]] virtual int sendRequest(apimsg::MessageProlog* header, const qenbb::Blob& payload,
-                                          ResponseCallback callback, int* requestId,
+                                          const UserHandleImpl* identity, ResponseCallback callback, int* requestId,
                                           const ConnectionContext& context) = 0;
-    virtual int cancelRequest(int requestId, const ConnectionContext& context) = 0;  // its callback isn't called
+    // Ids start anew on every connection: name the request's own, never the primary one. A response that has been read
+    // already may still reach the callback when this has returned; nothing else does.
+    virtual int cancelRequest(int requestId, const ConnectionContext& context) = 0;
 
     virtual bool isConnected(const ConnectionContext& context) const = 0;
     virtual int numConnectedPlatforms(int* numPlatforms) const = 0;

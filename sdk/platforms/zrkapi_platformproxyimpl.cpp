@@ -186,9 +186,18 @@ int PlatformProxyImpl::sendMessageAsync(const MessageProlog& header, const Blob&
     });
 }
 
-int PlatformProxyImpl::sendRequest(MessageProlog* header, const Blob& payload, ResponseCallback callback,
-                                   int* requestId, const ConnectionContext& context) {
+void PlatformProxyImpl::flush(const ConnectionContext& context) {
+    PlatformConnection* const connection = findConnection(context);
+    if (connection && connection->isCurrent(context)) connection->transport().flush();
+}
+
+int PlatformProxyImpl::sendRequest(MessageProlog* header, const Blob& payload, const UserHandleImpl* identity,
+                                   ResponseCallback callback, int* requestId, const ConnectionContext& context) {
     return callConnection("sendRequest", context, [&](PlatformConnection& connection) {
+        if (identity) {
+            identity->replaceAuthorization(header,
+                                           context == PRIMARY_CONNECTION ? connection.connectionContext() : context);
+        }
         return connection.sendRequest(header, payload, std::move(callback), requestId, context);
     });
 }

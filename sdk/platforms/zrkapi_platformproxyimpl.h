@@ -28,8 +28,9 @@ public:
                         const ConnectionContext& context) override;
     int sendMessageAsync(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
                          const ConnectionContext& context) override;
-    int sendRequest(apimsg::MessageProlog* header, const qenbb::Blob& payload, ResponseCallback callback,
-                    int* requestId, const ConnectionContext& context) override;
+    void flush(const ConnectionContext& context) override;
+    int sendRequest(apimsg::MessageProlog* header, const qenbb::Blob& payload, const UserHandleImpl* identity,
+                    ResponseCallback callback, int* requestId, const ConnectionContext& context) override;
     int cancelRequest(int requestId, const ConnectionContext& context) override;
 
     bool isConnected(const ConnectionContext& context) const override;

@@ -80,7 +80,8 @@ TEST(PlatformProxy, answersForTheConnectionThatIsMeant) {
         apimsg::MessageProlog header;
         int id = 0;
         const int codes[] = {proxy.sendMessageSync(header, {}, context), proxy.sendMessageAsync(header, {}, context),
-                             proxy.sendRequest(&header, {}, nullptr, &id, context), proxy.cancelRequest(id, context)};
+                             proxy.sendRequest(&header, {}, nullptr, nullptr, &id, context),
+                             proxy.cancelRequest(id, context)};
         const bool isServed = codes[0] == 0;
         for (const int code : codes) EXPECT_EQ(code, isServed ? 0 : ZRKAPI_ERROR_INVALID_SESSION);
         EXPECT_EQ(proxy.isConnected(context), isServed);

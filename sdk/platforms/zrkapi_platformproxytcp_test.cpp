@@ -181,7 +181,7 @@ TEST(PlatformTransportTcp, carriesRequestsOnOneConnectionAfterTheOther) {
             const auto onResponse = [&](RequestResult::Type result, const MessageProlog&, const Blob& response, int,
                                         const ConnectionContext&) { client.d_log.add(result, response.length()); };
             int id;
-            ASSERT_EQ(client.d_proxy->sendRequest(&request, payload, onResponse, &id, PRIMARY_CONNECTION), 0);
+            ASSERT_EQ(client.d_proxy->sendRequest(&request, payload, nullptr, onResponse, &id, PRIMARY_CONNECTION), 0);
             EXPECT_LOG(client.d_log, "FINAL_RESPONSE 5 ");
 
             ASSERT_EQ(client.d_proxy->sendMessageSync(MessageProlog(ending, 0), {}, PRIMARY_CONNECTION), 0);

@@ -1,11 +1,28 @@
 // Functions of the session that need no session.
 #pragma once
 
+#include "qenbb_blob.h"
+#include "zrkapi_eventimpl.h"
+#include "zrkapi_messageimpl.h"
+#include "zrkapi_requestimpl.h"
+
 namespace Tarnwell {
 
 struct SessionUtil {
     // Seconds after which a silent peer counts as dead, from ZRKAPI_DEAD_PEER_TIMEOUT; 0 when not set. Read once.
     static int getDeadPeerTimeout();
+
+    // A message type or a FieldImpl in BER: appended to the blob, and read from its start. 0; or 4, and what the codec
+    // says is in the log.
+    template <class T>
+    [[nodiscard]] static int berEncode(qenbb::Blob* blob, const T& value);
+    template <class T>
+    [[nodiscard]] static int berDecode(T* value, const qenbb::Blob& blob);
+
+    // One record for the service's secure log, with ids and elements. They do nothing where it has none.
+    static void logCorrelationIds(const ServiceImpl& service, EventImpl& event);
+    static void logCorrelationId(const RequestImpl& request, const zrkapi_CorrelationId& id);
+    static void logHeldCorrelationId(const ServiceImpl& service, const MessageImpl& message, bool withTopic);
 };
 
 }  // namespace Tarnwell

@@ -91,7 +91,7 @@ AdminServiceHolder::AdminServiceHolder() {
     if (!d_adminService) ZRK_LOG(ERROR) << "The built-in schema of " << adminServiceName() << " can't be used";
 }
 
-Ref<MessageImpl> AdminServiceHolder::createAdminMessage(AdminMessageType type, const zrkapi_CorrelationId& id,
+Ref<MessageImpl> AdminServiceHolder::createAdminMessage(AdminMessageType type, const OwnedCorrelationId& id,
                                                         std::optional<int> resubscriptionId) const {
     const size_t index = size_t(type) - 1;
     if (index >= std::size(messages)) {
@@ -119,7 +119,7 @@ Ref<MessageImpl> AdminServiceHolder::createAdminMessage(AdminMessageType type, c
 }
 
 Ref<MessageImpl> AdminServiceHolder::createReasonMessage(AdminMessageType type, const ErrorReason& reason,
-                                                         const zrkapi_CorrelationId& id,
+                                                         const OwnedCorrelationId& id,
                                                          std::optional<int> resubscriptionId) const {
     const Ref<MessageImpl> message = createAdminMessage(type, id);
     if (!message) return nullptr;
@@ -129,7 +129,7 @@ Ref<MessageImpl> AdminServiceHolder::createReasonMessage(AdminMessageType type, 
 }
 
 Ref<MessageImpl> AdminServiceHolder::createErrorInfoMessage(AdminMessageType type, const apimsg::ResultCode& result,
-                                                            const zrkapi_CorrelationId& id,
+                                                            const OwnedCorrelationId& id,
                                                             const char* exceptionsElementName,
                                                             std::optional<int> resubscriptionId) const {
     const Ref<MessageImpl> message = createReasonMessage(type, ErrorReason(result), id);

@@ -74,20 +74,19 @@ public:
 
     // All give null, and log why, when there is no such message. The application can't change the message; whoever
     // makes it fills AdminDictionaryUtil::elements(*message) before the message is published.
-    Ref<MessageImpl> createAdminMessage(AdminMessageType type, const zrkapi_CorrelationId& id,
+    Ref<MessageImpl> createAdminMessage(AdminMessageType type, const OwnedCorrelationId& id,
                                         std::optional<int> resubscriptionId = {}) const;
 
     // With its `reason`, which a DetailedResult can give:
     //
     //     holder.createReasonMessage(AdminMessageType::SERVICE_OPEN_FAILURE, result, id);
-    Ref<MessageImpl> createReasonMessage(AdminMessageType type, const ErrorReason& reason,
-                                         const zrkapi_CorrelationId& id,
+    Ref<MessageImpl> createReasonMessage(AdminMessageType type, const ErrorReason& reason, const OwnedCorrelationId& id,
                                          std::optional<int> resubscriptionId = {}) const;
 
     // With a reason from the network; the field exceptions go into the element of the given name, where the message has
     // one.
     Ref<MessageImpl> createErrorInfoMessage(AdminMessageType type, const apimsg::ResultCode& result,
-                                            const zrkapi_CorrelationId& id, const char* exceptionsElementName = nullptr,
+                                            const OwnedCorrelationId& id, const char* exceptionsElementName = nullptr,
                                             std::optional<int> resubscriptionId = {}) const;
 
 private:

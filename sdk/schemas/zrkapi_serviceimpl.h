@@ -112,7 +112,7 @@ public:
     std::shared_ptr<SecureLogger> secureLogger;  // null for most services
 
     // What the session that holds the service adds before it shares it.
-    std::weak_ptr<AdminServiceHolder> adminServiceHolder;
+    std::weak_ptr<const AdminServiceHolder> adminServiceHolder;
     std::optional<int> serviceCatalogId;  // replaces the default service id in requests and permissions
 
     // What a provider's registration changes while the service is in use.

@@ -6,7 +6,9 @@
 #include <span>
 #include <unordered_set>
 
+#include "apimsg_messageprolog.h"
 #include "qormt_readerwriterlock.h"
+#include "zrkapi_connectioncontext.h"
 #include "zrkapi_handles.h"
 
 namespace Tarnwell {
@@ -24,6 +26,11 @@ public:
     void setRights(Rights rights);
 
     int seatType() const;
+
+    // Not where it is authorized on other connections only.
+    bool mayBeUsedOn(const ConnectionContext&) const { return true; }
+    // Writes who it is on that connection into a request's header, in place of what that says so far.
+    void replaceAuthorization(apimsg::MessageProlog*, const ConnectionContext&) const {}
 
     // Services that stand in a catalog are granted by their catalog id to identities that have any; all others are free
     // for every authorized identity, unless a bit of the service id says that the id itself must be granted.

@@ -28,7 +28,7 @@ TEST(PlatformTransportInProc, carriesASessionToTheServerWhoseNameComesFirst) {
     MessageProlog request(MessageType::REQUEST, 1);
     std::promise<RequestResult::Type> result;
     const auto onResponse = [&](RequestResult::Type type, auto&&...) { result.set_value(type); };
-    ASSERT_EQ(proxy.sendRequest(&request, {}, onResponse, nullptr, PRIMARY_CONNECTION), 0);
+    ASSERT_EQ(proxy.sendRequest(&request, {}, nullptr, onResponse, nullptr, PRIMARY_CONNECTION), 0);
     EXPECT_EQ(result.get_future().get(), RequestResult::FINAL_RESPONSE);
     session->stop(false);
     EXPECT_EQ(session->events().numPendingEvents(), 3u);  // and the last one behind them

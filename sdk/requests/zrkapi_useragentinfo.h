@@ -1,0 +1,13 @@
+// How the library describes itself and its process to the servers.
+#pragma once
+
+#include <string>
+
+namespace Tarnwell {
+
+struct UserAgentInfo {
+    // Made once, and filled up with zero bytes to whole words.
+    static const std::string& userAgentString();
+};
+
+}  // namespace Tarnwell

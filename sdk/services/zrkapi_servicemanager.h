@@ -1,0 +1,32 @@
+// Turns the name of a service into the service: fetches its definition, builds it and holds it.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "zrkapi_correlationid.h"
+#include "zrkapi_detailedresult.h"
+#include "zrkapi_serviceimpl.h"
+
+namespace Tarnwell {
+
+// Any thread may call it.
+class ServiceManager {
+public:
+    using Completion = std::function<void(const DetailedResult&, const Ref<ServiceImpl>&)>;  // null after a failure
+
+    virtual ~ServiceManager() = default;
+
+    // Ends exactly once: the id is released from the session's registry, if it is there; "ServiceOpened" or
+    // "ServiceOpenFailure" is published; the completion, if there is one, runs with no lock held. That is on the thread
+    // that has the outcome, and inside this call once the manager is stopped: hold no lock that the completion takes.
+    virtual void openService(const std::string& name, const OwnedCorrelationId& id, Completion completion) = 0;
+
+    // Of the services that are opened or registered, in the order of their names. Null for none. Under any lock.
+    virtual Ref<ServiceImpl> findService(std::string_view name) const = 0;
+    virtual Ref<ServiceImpl> findServiceById(int serviceId) const = 0;
+    virtual std::vector<Ref<ServiceImpl>> findAllServicesById(int serviceId) const = 0;
+};
+
+}  // namespace Tarnwell

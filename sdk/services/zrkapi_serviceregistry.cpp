@@ -1,0 +1,85 @@
+#include "zrkapi_serviceregistry.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace Tarnwell {
+
+using qormt::LockGuard;
+
+namespace {
+
+// Resolution ids count where their part is among these.
+bool hasId(const ServiceImpl& service, int id, int parts) {
+    const auto isOfOperation = [id](const auto& operation) { return operation->serviceId == id; };
+    return service.defaultServiceId == id || std::ranges::any_of(service.operations(), isOfOperation) ||
+           (parts & ZRKAPI_REGISTRATIONPARTS_SUBSCRIBER_RESOLUTION && service.subscriberResolutionServiceId == id) ||
+           (parts & ZRKAPI_REGISTRATIONPARTS_PUBLISHER_RESOLUTION && service.publisherResolutionServiceId == id);
+}
+
+constexpr int ALL_PARTS = ~0;
+
+}  // namespace
+
+bool IsBeforeInAnyCase::operator()(std::string_view a, std::string_view b) const {
+    const auto lower = [](unsigned char c) { return 'A' <= c && c <= 'Z' ? c - 'A' + 'a' : c; };
+    return std::ranges::lexicographical_compare(a, b, {}, lower, lower);
+}
+
+Ref<ServiceImpl> ServiceRegistry::find(std::string_view name) const {
+    LockGuard guard(d_mutex);
+    const auto found = d_services.find(name);
+    return found == d_services.end() ? nullptr : found->second;
+}
+
+Ref<ServiceImpl> ServiceRegistry::findById(int id) const {
+    LockGuard guard(d_mutex);
+    for (const auto& [name, service] : d_services) {
+        if (hasId(*service, id, ALL_PARTS)) return service;
+    }
+    return nullptr;
+}
+
+std::vector<Ref<ServiceImpl>> ServiceRegistry::findAllById(int id) const {
+    LockGuard guard(d_mutex);
+    std::vector<Ref<ServiceImpl>> services;
+    for (const auto& [name, service] : d_services) {
+        if (hasId(*service, id, ALL_PARTS)) services.push_back(service);
+    }
+    return services;
+}
+
+Ref<ServiceImpl> ServiceRegistry::findRegisteredById(int id) const {
+    LockGuard guard(d_mutex);
+    for (const auto& [name, service] : d_services) {
+        if (hasId(*service, id, service->registration().options->partsToRegister)) return service;
+    }
+    return nullptr;
+}
+
+std::vector<std::string> ServiceRegistry::namesRegisteredBy(const UserHandleImpl* identity) const {
+    LockGuard guard(d_mutex);
+    std::vector<std::string> names;
+    for (const auto& [name, service] : d_services) {
+        if (service->registration().identity.get() == identity) names.push_back(name);
+    }
+    return names;
+}
+
+bool ServiceRegistry::add(const std::string& name, Ref<ServiceImpl> service) {
+    LockGuard guard(d_mutex);
+    return d_services.try_emplace(name, std::move(service)).second;
+}
+
+void ServiceRegistry::set(const std::string& name, Ref<ServiceImpl> service) {
+    LockGuard guard(d_mutex);
+    std::swap(d_services[name], service);  // the former one goes after the guard
+}
+
+Ref<ServiceImpl> ServiceRegistry::remove(std::string_view name) {
+    LockGuard guard(d_mutex);
+    const auto found = d_services.find(name);
+    return found == d_services.end() ? nullptr : std::move(d_services.extract(found).mapped());
+}
+
+}  // namespace Tarnwell
