@@ -1,0 +1,111 @@
+// The subscriptions and snapshot request templates of a session: from the application's list to the streams that carry
+// them, through lost connections, services that go down and streams that the back end moves, to their end.
+//
+// Any thread may call it. The rules are in SubscriptionEngine, which runs under the manager's one mutex and queues its
+// events there, so that states, status messages and ticks keep one order. Whatever sends, calls other managers or lets
+// go of a correlation id runs after unlocking. Once stopped it only logs.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "qormt_mutex.h"
+#include "qutl_log.h"
+#include "zrkapi_requesttemplateimpl.h"
+#include "zrkapi_servicemanager.h"
+#include "zrkapi_sessioncontext.h"
+#include "zrkapi_subscriptionlistimpl.h"
+#include "zrkapi_subscriptionmanagerprobeinterface.h"
+
+namespace Tarnwell {
+
+class ServiceAvailabilityMap;
+class SubscriptionDataEventImpl;
+
+// Beside its SessionContext, whose statusPublisher must feed the same queue as the dataPublisher.
+struct SubscriptionManagerSettings {
+    std::string defaultSubscriptionService = "//zrk/mktdata";
+    std::string defaultTopicPrefix = "/ticker/";
+    bool allowMultipleCorrelatorsPerMsg = false;
+    bool recordSubscriptionDataReceiveTimes = false;
+
+    EventPublisher dataPublisher;
+    std::shared_ptr<ServiceManager> serviceManager;
+    std::shared_ptr<ServiceAvailabilityMap> serviceAvailabilityMap;
+    std::shared_ptr<const PointOfPresenceIdList> pointOfPresenceIdList;
+    std::shared_ptr<const PointOfPresenceIdMap> pointOfPresenceIdMap;
+};
+
+// A subscription as it stood when somebody asked.
+struct SubscriptionSummary {
+    std::shared_ptr<const std::string> topic;
+    OwnedCorrelationId correlationId;
+    int state;  // 0 new, 1 pending, 2 subscribed
+};
+
+class SubscriptionManager : public SubscriptionManagerProbeInterface,
+                            public std::enable_shared_from_this<SubscriptionManager> {
+public:
+    static std::shared_ptr<SubscriptionManager> create(const SessionContext& context,
+                                                       const SubscriptionManagerSettings& settings);
+
+    // ---- The application. A call that fails sets the last error and changes nothing. The caller has entered new ids
+    // into the registry with canceller(), and releases them if the call fails; else the manager does, at their end.
+
+    // With a connection, topics are resolved there and nowhere else.
+    [[nodiscard]] int subscribe(const SubscriptionListImpl& list, const Ref<UserHandleImpl>& identity,
+                                const std::string& requestLabel,
+                                const std::optional<ConnectionContext>& connection = std::nullopt);
+    [[nodiscard]] int resubscribe(const SubscriptionListImpl& list, const std::string& requestLabel,
+                                  std::optional<int> resubscriptionId);
+    [[nodiscard]] int subscribeSnapshot(Ref<RequestTemplateImpl>* result, const std::string& subscription,
+                                        const OwnedCorrelationId& statusId, const Ref<UserHandleImpl>& identity);
+
+    const std::shared_ptr<const Canceller>& canceller() const { return d_canceller; }
+    void cancelSubscription(std::span<const OwnedCorrelationId> ids);  // copies of the ids that were subscribed with
+    void cancelSubscriptionsByIdentity(const UserHandleImpl& identity);
+
+    int requestRecap(const OwnedCorrelationId& id);  // 0; -1 for an unknown id; -2 once stopped
+
+    std::optional<int64_t> streamHandleOf(const CorrelationKey& id) const;  // of its first data set
+    std::vector<SubscriptionSummary> subscriptions() const;                 // those that haven't ended
+
+    // ---- The network
+
+    void processSubscriptionDataMessage(const qenbb::Blob& payload, const ConnectionContext& connection);
+    void processSubscriptionLostMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                                        const ConnectionContext& connection);
+    void processUpdateStreams(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                              const ConnectionContext& connection);
+
+    // Whether a packet of subscription data has an event for one of this manager's streams. While there is no stream on
+    // that connection, the packet isn't read.
+    bool hasStreamIn(const qenbb::Blob& payload, const ConnectionContext& connection) const;
+
+    // For administrative data: an event that can be read at once, with the subscriptions that its streams have now.
+    Ref<SubscriptionDataEventImpl> createAddressedEvent(const qenbb::Blob& payload,
+                                                        const ConnectionContext& connection) const;
+
+    // ---- Connections and services
+
+    void connectionUp(const ConnectionContext& connection);    // when the routing domains know it
+    void connectionDown(const ConnectionContext& connection);  // before its platform starts again
+    void serviceUp(const ConnectionContext& connection, unsigned serviceCode) override;
+    void serviceDown(const ConnectionContext& connection, unsigned serviceCode) override;
+    void failover(unsigned serviceCode) override;
+
+    void sendPendingRequests();  // those that wait for an endpoint: their identity may be authorized by now
+
+    // Templates end, and nobody is told. Every id is let go, so hold no lock.
+    void stop();
+
+private:
+    std::shared_ptr<const Canceller> d_canceller;
+};
+
+}  // namespace Tarnwell

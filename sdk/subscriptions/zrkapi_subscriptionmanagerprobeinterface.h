@@ -1,0 +1,20 @@
+// What those who watch connections and services tell the subscriptions. Any thread may call it.
+#pragma once
+
+#include "zrkapi_connectioncontext.h"
+
+namespace Tarnwell {
+
+class SubscriptionManagerProbeInterface {
+public:
+    virtual ~SubscriptionManagerProbeInterface() = default;
+
+    // After view and availability map have been changed: the code's subscriptions move to where it is served now.
+    virtual void failover(unsigned serviceCode) = 0;
+
+    // After the availability map has been changed. Streams are reported, but stay where they are.
+    virtual void serviceUp(const ConnectionContext& connection, unsigned serviceCode) = 0;
+    virtual void serviceDown(const ConnectionContext& connection, unsigned serviceCode) = 0;
+};
+
+}  // namespace Tarnwell
