@@ -194,6 +194,8 @@ TEST(MessageTypes, PrintTheirOwnPeculiarities) {
     EXPECT_EQ(print(apitkns::CloneTokenRequest{"secret", 2}), "[ original = *** numCopies = 2 ]");
     EXPECT_EQ(print(apims::DownloadRequest{"a", {}, "2", true}),
               "[ ObjectName = a BaseVersion = NULL TargetVersion = 2 AcceptPatches = 1 ]");
+    EXPECT_EQ(print(apipub::ActivateTopic{{{7, {}}}}), "[ List = [ [ TopicId = 7 LastTickSequence = NULL ] ] ]");
+    EXPECT_EQ(print(apipub::CreateTopicEntry{"a", true}), "[ Topic = a TopicActivationStateHint = 1 ]");
     apisvsch::Constant constant{"k", {}, "", {}};
     constant.value.make<apisvsch::ConstantValue::charValue>('A');
     EXPECT_EQ(print(constant), "[ name = \"k\" status = NULL description = \"\" value = [ charValue = 65 ] ]");
