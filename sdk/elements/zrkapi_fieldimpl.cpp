@@ -237,6 +237,27 @@ int FieldImpl::moveValuesFrom(FieldImpl* other) {
     return 0;
 }
 
+void FieldImpl::copyFrom(const FieldImpl& other) {
+    if (this == &other) return;
+    setNull();
+    if (const Elements* const elements = std::get_if<Elements>(&other.d_content)) {
+        for (size_t i = 0; i < elements->size(); ++i) {
+            const FieldImpl& element = *elements->at(i);
+            getOrMakeAt(positionOf(element.name()))->copyFrom(element);
+        }
+    } else if (const Array* const array = std::get_if<Array>(&other.d_content)) {
+        Array& copies = std::get<Array>(d_content);
+        copies.reserve(array->size());
+        for (const auto& item : *array) {
+            copies.emplace_back(std::make_unique<FieldImpl>(*d_definition.item(), d_isReadOnly))->copyFrom(*item);
+        }
+    } else if (const Value* const value = std::get_if<Value>(&other.d_content)) {
+        std::get<Value>(d_content) = *value;
+    } else {
+        std::get<std::vector<Value>>(d_content) = std::get<std::vector<Value>>(other.d_content);
+    }
+}
+
 int FieldImpl::checkIndex(size_t index) const {
     const size_t count = numValues();
     if (isArray() && index >= count) {

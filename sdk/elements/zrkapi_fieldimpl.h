@@ -64,6 +64,9 @@ public:
     [[nodiscard]] int appendElement(FieldImpl** result);
     [[nodiscard]] int moveValuesFrom(FieldImpl* other);
 
+    // Takes the values of an element of the same definition, and copies of all elements within it, in place of its own.
+    void copyFrom(const FieldImpl& other);
+
     // What BER encoders and decoders call.
     [[nodiscard]] int encodeBer(qutber::BerEncoder* encoder) const;
     [[nodiscard]] int decodeBer(qutber::BerDecoder* decoder);

@@ -245,6 +245,24 @@ TEST(FieldImpl, movesTheValuesOfArrays) {
     EXPECT_TRUE(failsWith(tree.root.appendElement(&made), 3, "Attempt to append element on non-array element 'tree'."));
 }
 
+TEST(FieldImpl, copiesATreeThatThenChangesOnItsOwn) {
+    Tree tree;
+    FieldImpl* row = nullptr;
+    ASSERT_EQ(tree.get("content")->setElement(Name("text"), std::string("a text")), 0);
+    ASSERT_EQ(tree.get("numbers")->setValue(1, ZRKAPI_ELEMENT_INDEX_END), 0);
+    ASSERT_EQ(tree.get("rows")->appendElement(&row), 0);
+    ASSERT_EQ(row->setElement(Name("y"), 2), 0);
+    tree.get("b");
+    const std::string before = print(tree.root);
+
+    FieldImpl copy(tree.definition);
+    ASSERT_EQ(copy.setElement(Name("a"), 3), 0);
+    copy.copyFrom(tree.root);
+    copy.copyFrom(copy);
+    tree.root.setNull();
+    EXPECT_EQ(print(copy), before);
+}
+
 TEST(FieldImpl, printsItselfIndented) {
     Tree tree;
     FieldImpl *row = nullptr, *x = nullptr;
