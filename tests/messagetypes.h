@@ -53,7 +53,10 @@ using MessageTypes = std::tuple<
     apimsg::ServiceIdentificationOption, apimsg::ApiKeyOption, apimsg::MessageOptionFailoverInfo,
     apisvsch::ServiceDefinition, apims::Request, apims::Response, apips_permsvc::UserAdded, apips_permsvc::UserDeleted,
     apips_permsvc::PermUpdated, apips_permsvc::DetailsUpdated, apips_permsvc::AsidUpdated, apips_permsvc::Request,
-    apips_permsvc::Response, apips_permsvc::Sync, apitkns::Request, apitkns::Response, apipub::RegisterServiceRequest, apipub::RegisterPreSubscriptionServiceRequest, apipub::RegisterServiceResponse, apipub::DeregisterService, apipub::CreateTopic, apipub::CreateTopicResponse, apipub::ActivateTopic, apipub::DeactivateTopic, apipub::DeleteTopic, apipub::Subscribe, apipub::Resubscribe, apipub::Desubscribe, apipub::RecapRequest>;
+    apips_permsvc::Response, apips_permsvc::Sync, apitkns::Request, apitkns::Response, apipub::RegisterServiceRequest,
+    apipub::RegisterPreSubscriptionServiceRequest, apipub::RegisterServiceResponse, apipub::DeregisterService,
+    apipub::CreateTopic, apipub::CreateTopicResponse, apipub::ActivateTopic, apipub::DeactivateTopic,
+    apipub::DeleteTopic, apipub::Subscribe, apipub::Resubscribe, apipub::Desubscribe, apipub::RecapRequest>;
 
 // Different numbers make different values.
 template <class T>

@@ -25,6 +25,7 @@ public:
 
     // Writes what there is room for. Returns the requests that the transport has refused.
     [[nodiscard]] std::vector<int> sendWaiting();
+    bool hasWaiting() const { return !d_waiting.empty(); }
 
     void clear();
 

@@ -110,6 +110,11 @@ void PlatformConnection::stop(bool isAsync) {
     while (!isAsync && (d_numReports > 0 || (d_state != STOPPED && d_state != FAILED))) d_changed.wait(d_mutex);
 }
 
+bool PlatformConnection::hasWaitingRequests() const {
+    LockGuard guard(d_mutex);
+    return d_limit.hasWaiting();
+}
+
 bool PlatformConnection::isStarted() const {
     LockGuard guard(d_mutex);
     return d_state == STARTED;

@@ -39,6 +39,7 @@ public:
     [[nodiscard]] int start(PlatformProxy::EventCallback eventCallback, const qors::TimeInterval& connectTimeout);
     void stop(bool isAsync);
     bool isStarted() const;
+    bool hasWaitingRequests() const;
 
     ConnectionContext connectionContext() const;  // of the last start; NO_CONNECTION before the first one
     PointOfPresenceId pointOfPresenceId() const;

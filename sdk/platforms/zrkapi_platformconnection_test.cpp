@@ -153,8 +153,10 @@ TEST(PlatformConnection, sendsRequestsInTheirOrderWithinTheLimit) {
     EXPECT_THAT(connection.takeSent(ids), ElementsAre("REQUEST A"));
     connection.answer(ids[0]);
     EXPECT_THAT(connection.takeSent(ids), ElementsAre("REQUEST B"));
+    EXPECT_TRUE(connection.d_connection.hasWaitingRequests());
     connection.answer(ids[1]);
     EXPECT_THAT(connection.takeSent(ids), ElementsAre("REQUEST C"));
+    EXPECT_FALSE(connection.d_connection.hasWaitingRequests());
 }
 
 TEST(PlatformConnection, cancelsRequests) {

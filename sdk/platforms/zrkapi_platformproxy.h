@@ -87,6 +87,7 @@ public:
     virtual bool isConnected(const ConnectionContext& context) const = 0;
     virtual int numConnectedPlatforms(int* numPlatforms) const = 0;
     virtual bool hasPendingWrites() const = 0;
+    virtual bool hasWaitingRequests() const = 0;  // for a place among a connection's pending ones
 
     // The server's address as the session was given it, also when the connection has ended. So are the next two.
     virtual std::string transportDescription(const ConnectionContext& context) const = 0;

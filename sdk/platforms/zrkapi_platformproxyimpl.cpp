@@ -224,6 +224,10 @@ bool PlatformProxyImpl::hasPendingWrites() const {
                        [](const auto* connection) { return connection->transport().writeQueueSize() > 0; });
 }
 
+bool PlatformProxyImpl::hasWaitingRequests() const {
+    return std::ranges::any_of(connections(), &PlatformConnection::hasWaitingRequests);
+}
+
 std::string PlatformProxyImpl::transportDescription(const ConnectionContext& context) const {
     const PlatformConnection* const connection = findConnection(context);
     return connection ? connection->description() : "";

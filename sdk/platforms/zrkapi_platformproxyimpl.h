@@ -36,6 +36,7 @@ public:
     bool isConnected(const ConnectionContext& context) const override;
     int numConnectedPlatforms(int* numPlatforms) const override;
     bool hasPendingWrites() const override;
+    bool hasWaitingRequests() const override;
 
     std::string transportDescription(const ConnectionContext& context) const override;
     PointOfPresenceId getPointOfPresenceId(const ConnectionContext& context) const override;

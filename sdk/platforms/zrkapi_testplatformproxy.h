@@ -143,6 +143,7 @@ private:
     void setPrimaryConnection(const ConnectionContext&) override {}
     int numConnectedPlatforms(int*) const override { return 0; }
     bool hasPendingWrites() const override { return false; }
+    bool hasWaitingRequests() const override { return false; }
     std::optional<EncryptionInfo> getSessionInfo(const ConnectionContext&) const override { return std::nullopt; }
 
     int refusal(const ConnectionContext& context) const {

@@ -18,7 +18,8 @@ struct RegisterServiceRequest {
     std::string group;
     int priority = 0;
 
-    CAPITALIZED_ATTRIBUTES(RegisterServiceRequest) = {ATTRIBUTE(serviceCode, "ServiceCode"), ATTRIBUTE(group), ATTRIBUTE(priority)};
+    CAPITALIZED_ATTRIBUTES(RegisterServiceRequest) = {ATTRIBUTE(serviceCode, "ServiceCode"), ATTRIBUTE(group),
+                                                      ATTRIBUTE(priority)};
 };
 
 struct RegisterPreSubscriptionServiceRequest {
@@ -45,7 +46,8 @@ struct CreateTopicEntry {
     std::string topic;
     std::optional<bool> topicActivationStateHint;
 
-    CAPITALIZED_ATTRIBUTES(CreateTopicEntry) = {ATTRIBUTE(topic), ATTRIBUTE(topicActivationStateHint, "TopicActivationStateHint")};
+    CAPITALIZED_ATTRIBUTES(CreateTopicEntry) = {ATTRIBUTE(topic),
+                                                ATTRIBUTE(topicActivationStateHint, "TopicActivationStateHint")};
 };
 
 struct CreateTopic {
@@ -61,7 +63,9 @@ struct CreateTopicResponseEntry {
     bool activated = false;
     std::optional<unsigned> lastTickSequence;
 
-    CAPITALIZED_ATTRIBUTES(CreateTopicResponseEntry) = {ATTRIBUTE(requestIndex), ATTRIBUTE(resultCode), ATTRIBUTE(topicId), ATTRIBUTE(activated, "Activated"), ATTRIBUTE(lastTickSequence, "LastTickSequence")};
+    CAPITALIZED_ATTRIBUTES(CreateTopicResponseEntry) = {ATTRIBUTE(requestIndex), ATTRIBUTE(resultCode),
+                                                        ATTRIBUTE(topicId), ATTRIBUTE(activated, "Activated"),
+                                                        ATTRIBUTE(lastTickSequence, "LastTickSequence")};
 };
 
 struct CreateTopicResponse {
