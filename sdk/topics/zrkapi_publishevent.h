@@ -1,9 +1,15 @@
-// What applications fill with an event formatter: events to publish, and responses to requests.
+// What applications fill with an event formatter, and the provider's managers read: events to publish, and responses
+// to requests.
 #pragma once
 
+#include <memory>
 #include <optional>
+#include <string_view>
+#include <vector>
 
 #include "zrkapi_eventimpl.h"
+#include "zrkapi_messageimpl.h"
+#include "zrkapi_topicimpl.h"
 #include "zrkapi_value.h"
 
 namespace Tarnwell {
@@ -21,6 +27,25 @@ public:
     [[nodiscard]] virtual int appendElement() = 0;  // to an array, and onto the stack
     [[nodiscard]] virtual int popElement() = 0;
     virtual int depth() const = 0;  // 1 for the root element alone
+
+    // ---- For publishing. Only the messages of ticks and recaps have any of this.
+
+    struct Metadata {
+        Ref<TopicImpl> topic = nullptr;
+        int eventId = -1;
+        std::optional<int> sequenceNumber = {};  // the publisher's own
+        int fragmentType = ZRKAPI_FRAGMENT_NONE;
+        int recapType = ZRKAPI_RECAPTYPE_NONE;
+        std::optional<OwnedCorrelationId> recapId = {};  // of the request that it answers
+    };
+    Metadata metadata;
+
+    // Does what is slow in encoding, before the subscriber manager takes its mutex. Two threads may do so at once.
+    virtual void prepare() {}
+
+    // The whole event, as it stands in subscription data, with this id and number; empty when it can't be encoded.
+    // Runs under the subscriber manager's mutex, which has copied the bytes when it lets go of it.
+    virtual std::string_view encode(int /*eventId*/, int /*sequenceNumber*/) { return {}; }
 };
 
 // The messages that the functions below add belong to their event.
@@ -42,11 +67,25 @@ public:
 
     // The topic whose recap was asked for under this id, or none.
     virtual Ref<zrkapi_Topic> findRecapTopic(const zrkapi_CorrelationId& id) const = 0;
+
+    using Messages = std::vector<std::unique_ptr<PublishMessageInfo>>;
+    const Messages& messages() const { return d_messages; }
+
+protected:
+    Messages d_messages;
 };
 
 class OutResponseEventImpl : public EventImpl {
 public:
     [[nodiscard]] virtual int appendMessage(PublishMessageInfo** result, Name type) = 0;
+
+    // Null until one is appended. Its root element is a FieldImpl, its correlation id that of the request.
+    const Ref<MessageImpl>& message() const { return d_message; }
+    const ServiceImplOperation* operation() const { return d_operation; }  // null for a "PermissionResponse"
+
+protected:
+    Ref<MessageImpl> d_message;
+    const ServiceImplOperation* d_operation = nullptr;
 };
 
 }  // namespace Tarnwell

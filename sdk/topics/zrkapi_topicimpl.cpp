@@ -2,13 +2,68 @@
 
 #include <functional>
 
-#include "zrkapi_subscriptionstringutil.h"
+#include "zrkapi_topicstringutil.h"
 
 namespace Tarnwell {
 
-bool TopicImpl::isControlTopic() const {
-    const std::string_view rest = std::string_view(key).substr(SubscriptionStringUtil::serviceName(key).size());
-    return rest.starts_with("/ZRK:CONTROL/TOPICLIST") || rest.starts_with("/ZRKCONTROL/TOPICLIST");
+bool TopicImpl::isControlTopic() const { return TopicStringUtil::isControlTopicList(key); }
+
+std::string TopicImpl::topicString() const {
+    qormt::LockGuard guard(d_mutex);
+    return d_topicString;
+}
+
+std::string TopicImpl::resolvedString() const {
+    qormt::LockGuard guard(d_mutex);
+    return d_resolvedString.value_or(d_topicString);
+}
+
+std::string TopicImpl::stringWithOptions() const {
+    qormt::LockGuard guard(d_mutex);
+    return d_stringWithOptions ? *d_stringWithOptions : d_resolvedString.value_or(d_topicString);
+}
+
+void TopicImpl::setResolution(std::string topicString, std::string resolvedString) {
+    qormt::LockGuard guard(d_mutex);
+    d_topicString = std::move(topicString);
+    d_resolvedString = std::move(resolvedString);
+}
+
+void TopicImpl::setStringWithOptions(std::string text) {
+    qormt::LockGuard guard(d_mutex);
+    d_stringWithOptions = std::move(text);
+}
+
+TopicImpl::State TopicImpl::addCreation() {
+    qormt::LockGuard guard(d_mutex);
+    return {d_numCreations++, d_subscriptionState};
+}
+
+TopicImpl::State TopicImpl::removeCreation() {
+    qormt::LockGuard guard(d_mutex);
+    return {isCreated() ? d_numCreations-- : 0, d_subscriptionState};
+}
+
+TopicImpl::State TopicImpl::setSubscriptionState(SubscriptionState state) {
+    qormt::LockGuard guard(d_mutex);
+    return {d_numCreations, d_subscriptionState.exchange(state)};
+}
+
+TopicImpl::SequenceMode TopicImpl::decideSequenceMode(SequenceMode mode) {
+    SequenceMode before = d_sequenceMode;
+    if (before == UNDECIDED) d_sequenceMode.compare_exchange_strong(before, mode);
+    return before;
+}
+
+int TopicImpl::recapSequenceNumber() {
+    int last = 0;
+    return d_sequenceCounter.compare_exchange_strong(last, 1) ? 1 : last;
+}
+
+void TopicImpl::raiseSequenceNumber(int number) {
+    int last = d_sequenceCounter;
+    while (last < number && !d_sequenceCounter.compare_exchange_weak(last, number)) {
+    }
 }
 
 }  // namespace Tarnwell

@@ -1,30 +1,88 @@
-// A topic that a provider publishes on. All handles to one topic are the same address.
+// A topic that a provider publishes on. All handles to one topic are the same address. Any thread may use it.
 #pragma once
 
 #include <atomic>
+#include <optional>
 #include <string>
 
-#include "zrkapi_handles.h"
+#include "qormt_mutex.h"
+#include "zrkapi_serviceimpl.h"
 
 namespace Tarnwell {
 
 class TopicImpl : public zrkapi_Topic {
 public:
-    TopicImpl(int64_t id, std::string topicString, std::string key, Ref<zrkapi_Service> service)
-        : id(id), topicString(std::move(topicString)), key(std::move(key)), service(std::move(service)) {}
+    enum SubscriptionState {
+        UNSUBSCRIBED,
+        CONTRIBUTED,  // of a request-response contribution service, which takes whatever is published
+        SUBSCRIBED
+    };
 
-    // Whether the application has created it and somebody is subscribed.
-    bool isActive() const { return numCreations > 0 && subscriptionState != 0; }
+    // Who numbers its ticks: the library, or the publisher.
+    enum SequenceMode { UNDECIDED, LOCAL, GLOBAL };
 
-    // A topic on which providers learn what is subscribed to.
+    TopicImpl(int64_t id, std::string topicString, std::string key, Ref<ServiceImpl> service)
+        : id(id), key(std::move(key)), service(std::move(service)), d_topicString(std::move(topicString)) {}
+
     bool isControlTopic() const;
 
-    const int64_t id;               // below -1, and unique within the session
-    const std::string topicString;  // as the application wrote it
-    const std::string key;          // with its service's own spelling
-    const Ref<zrkapi_Service> service;
-    std::atomic<int> numCreations{0};  // by the application, less its deletions
-    std::atomic<int> subscriptionState{0};
+    // ---- Its other names
+
+    std::string topicString() const;        // as the application wrote it; until it has, as the first subscriber did
+    std::string resolvedString() const;     // with its query; the topic string where it wasn't resolved
+    std::string stringWithOptions() const;  // as the last subscriber wrote it; without one, the resolved string
+
+    void setResolution(std::string topicString, std::string resolvedString);
+    void setStringWithOptions(std::string text);
+
+    // ---- Who wants it. The application may create it many times, and deletes it as often.
+
+    struct State {
+        int numCreations;
+        SubscriptionState subscriptionState;
+    };
+
+    // These return the state before them: of a creator and a subscriber who meet, just one sees the other.
+    State addCreation();
+    State removeCreation();  // if there is one
+    State setSubscriptionState(SubscriptionState state);
+
+    bool isCreated() const { return d_numCreations > 0; }
+    bool isActive() const { return isCreated() && d_subscriptionState != UNSUBSCRIBED; }
+
+    // Calls remove() unless it is created or subscribed to; nobody can begin to do so meanwhile.
+    template <class Remove>
+    void removeIfUnused(Remove remove) {
+        qormt::LockGuard guard(d_mutex);
+        if (!isCreated() && d_subscriptionState != SUBSCRIBED) remove();
+    }
+
+    // ---- The numbers of its ticks
+
+    // The first message that is appended for it decides for good. Returns the mode before the call.
+    SequenceMode decideSequenceMode(SequenceMode mode);
+    SequenceMode sequenceMode() const { return d_sequenceMode; }
+
+    int nextSequenceNumber() { return ++d_sequenceCounter; }  // wraps at 32 bits
+    int recapSequenceNumber();                                // that of the last tick; a first one where none was
+    void raiseSequenceNumber(int number);
+
+    const int64_t id;       // below -1, and unique within the session
+    const std::string key;  // with its service's own spelling
+    const Ref<ServiceImpl> service;
+
+private:
+    mutable qormt::Mutex d_mutex;
+    std::string d_topicString GUARDED_BY(d_mutex);
+    std::optional<std::string> d_resolvedString GUARDED_BY(d_mutex);
+    std::optional<std::string> d_stringWithOptions GUARDED_BY(d_mutex);
+
+    // Changed under the mutex, read without.
+    std::atomic<int> d_numCreations{0};
+    std::atomic<SubscriptionState> d_subscriptionState{UNSUBSCRIBED};
+
+    std::atomic<SequenceMode> d_sequenceMode{UNDECIDED};
+    std::atomic<int> d_sequenceCounter{0};
 };
 
 }  // namespace Tarnwell

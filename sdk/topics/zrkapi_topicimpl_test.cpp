@@ -5,8 +5,7 @@
 using namespace Tarnwell;
 
 TEST(Topic, hasOneHandle) {
-    struct Service : zrkapi_Service {};
-    const Ref<zrkapi_Service> service = make<Service>();
+    const Ref<ServiceImpl> service = make<ServiceImpl>(Name("//ns/svc"));
     zrkapi_Topic* const topic = make<TopicImpl>(-2, "//ns/svc/x", "//ns/svc/x", service).detach();
     zrkapi_Topic* const other = make<TopicImpl>(-2, "//ns/svc/x", "//ns/svc/x", service).detach();
     EXPECT_EQ(zrkapi_Topic_create(topic), topic);
@@ -22,10 +21,24 @@ TEST(Topic, hasOneHandle) {
 TEST(Topic, isActiveWhileItIsCreatedAndSubscribed) {
     const Ref<TopicImpl> topic = make<TopicImpl>(-2, "//ns/svc/x", "//ns/svc/x", nullptr);
     EXPECT_EQ(zrkapi_Topic_isActive(topic.get()), 0);
-    topic->numCreations = 1;
+    topic->addCreation();
     EXPECT_EQ(zrkapi_Topic_isActive(topic.get()), 0);
-    topic->subscriptionState = 1;
+    topic->setSubscriptionState(TopicImpl::CONTRIBUTED);
     EXPECT_EQ(zrkapi_Topic_isActive(topic.get()), 1);
+}
+
+TEST(Topic, keepsItsFirstSequenceModeAndNeverLowersItsNumber) {
+    const Ref<TopicImpl> topic = make<TopicImpl>(-2, "//ns/svc/x", "//ns/svc/x", nullptr);
+    EXPECT_EQ(topic->decideSequenceMode(TopicImpl::LOCAL), TopicImpl::UNDECIDED);
+    EXPECT_EQ(topic->decideSequenceMode(TopicImpl::GLOBAL), TopicImpl::LOCAL);
+    EXPECT_EQ(topic->sequenceMode(), TopicImpl::LOCAL);
+
+    EXPECT_EQ(topic->recapSequenceNumber(), 1);
+    EXPECT_EQ(topic->nextSequenceNumber(), 2);
+    topic->raiseSequenceNumber(1);
+    EXPECT_EQ(topic->recapSequenceNumber(), 2);
+    topic->raiseSequenceNumber(INT32_MAX);
+    EXPECT_EQ(topic->nextSequenceNumber(), INT32_MIN);
 }
 
 TEST(Topic, mayBeNull) {

@@ -1,7 +1,9 @@
 #include "zrkapi_topicimplregistry.h"
 
+#include <algorithm>
+
 #include "zrkapi_loggingutil.h"
-#include "zrkapi_subscriptionstringutil.h"
+#include "zrkapi_topicstringutil.h"
 
 namespace Tarnwell {
 
@@ -10,17 +12,18 @@ TopicImplRegistry::TopicImplRegistry(FindService findService, int sessionId) : d
 }
 
 Ref<TopicImpl> TopicImplRegistry::createTopic(std::string_view topicString) {
-    const std::string_view serviceName = SubscriptionStringUtil::serviceName(topicString);
-    FoundService found = d_findService(serviceName);
-    if (!found.service) {
+    const std::string_view serviceName = TopicStringUtil::serviceName(topicString);
+    // Asked under the mutex: no topic comes in when those of a deregistered service have been listed.
+    qormt::LockGuard guard(d_mutex);
+    Ref<ServiceImpl> service = d_findService(serviceName);
+    if (!service) {
+        guard.unlock();
         ZRK_LOG_TO(d_category, INFO) << "Unable to create Topic on unknown service " << serviceName;
         return nullptr;
     }
-    std::string key = std::move(found.name).append(topicString.substr(serviceName.size()));
-
-    qormt::LockGuard guard(d_mutex);
+    std::string key = TopicStringUtil::withServiceName(topicString, service->name.string());
     if (const auto known = d_topicsByKey.find(key); known != d_topicsByKey.end()) return Ref<TopicImpl>(known->second);
-    const auto topic = make<TopicImpl>(--d_lastId, std::string(topicString), std::move(key), std::move(found.service));
+    const auto topic = make<TopicImpl>(--d_lastId, std::string(topicString), std::move(key), std::move(service));
     d_topics.emplace(topic->id, topic);
     d_topicsByKey.emplace(topic->key, topic.get());
     return topic;
@@ -32,12 +35,14 @@ Ref<TopicImpl> TopicImplRegistry::find(int64_t id) const {
     return found == d_topics.end() ? nullptr : found->second;
 }
 
-std::vector<Ref<TopicImpl>> TopicImplRegistry::topicsOfService(const zrkapi_Service* service) const {
+std::vector<Ref<TopicImpl>> TopicImplRegistry::topicsOfService(const ServiceImpl* service) const {
     std::vector<Ref<TopicImpl>> topics;
     qormt::LockGuard guard(d_mutex);
     for (const auto& [id, topic] : d_topics) {
         if (topic->service.get() == service) topics.push_back(topic);
     }
+    guard.unlock();
+    std::ranges::sort(topics, std::greater(), [](const Ref<TopicImpl>& topic) { return topic->id; });
     return topics;
 }
 

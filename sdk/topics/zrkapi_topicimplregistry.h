@@ -14,12 +14,8 @@ namespace Tarnwell {
 
 class TopicImplRegistry {
 public:
-    // The open service with that name, in whatever case of letters, and its own spelling of the name; or none.
-    struct FoundService {
-        Ref<zrkapi_Service> service;
-        std::string name;
-    };
-    using FindService = std::function<FoundService(std::string_view name)>;
+    // The service with that name, in whatever case of letters; or none. Runs under the registry's mutex.
+    using FindService = std::function<Ref<ServiceImpl>(std::string_view name)>;
 
     TopicImplRegistry(FindService findService, int sessionId);
 
@@ -27,7 +23,8 @@ public:
     Ref<TopicImpl> createTopic(std::string_view topicString);
 
     Ref<TopicImpl> find(int64_t id) const;
-    std::vector<Ref<TopicImpl>> topicsOfService(const zrkapi_Service* service) const;
+    bool contains(const TopicImpl& topic) const { return find(topic.id).get() == &topic; }
+    std::vector<Ref<TopicImpl>> topicsOfService(const ServiceImpl* service) const;  // the oldest first
 
     [[nodiscard]] int remove(int64_t id);  // 0, or 1 when there is none
 

@@ -3,17 +3,15 @@
 #include <gmock/gmock.h>
 
 using namespace Tarnwell;
-using testing::UnorderedElementsAre;
+using testing::ElementsAre;
 
 namespace {
 
-struct Service : zrkapi_Service {};
-
 struct TopicRegistry : testing::Test {
-    const Ref<zrkapi_Service> service = make<Service>();
+    const Ref<ServiceImpl> service = make<ServiceImpl>(Name("//ns/svc"));
     TopicImplRegistry registry{[this](std::string_view name) {
                                    const bool isKnown = name == "//ns/svc" || name == "//ns/SVC";
-                                   return TopicImplRegistry::FoundService{isKnown ? service : nullptr, "//ns/svc"};
+                                   return isKnown ? service : nullptr;
                                },
                                1};
 };
@@ -23,14 +21,14 @@ struct TopicRegistry : testing::Test {
 TEST_F(TopicRegistry, hasOneTopicForAllSpellingsOfItsService) {
     const Ref<TopicImpl> topic = registry.createTopic("//ns/SVC/x/y");
     EXPECT_EQ(topic->id, -2);
-    EXPECT_EQ(topic->topicString, "//ns/SVC/x/y");
+    EXPECT_EQ(topic->topicString(), "//ns/SVC/x/y");
     EXPECT_EQ(topic->key, "//ns/svc/x/y");
     EXPECT_EQ(registry.createTopic("//ns/svc/x/y"), topic);
     EXPECT_EQ(registry.find(-2), topic);
 
     const Ref<TopicImpl> other = registry.createTopic("//ns/svc/X/y");
     EXPECT_EQ(other->id, -3);
-    EXPECT_THAT(registry.topicsOfService(service.get()), UnorderedElementsAre(topic, other));
+    EXPECT_THAT(registry.topicsOfService(service.get()), ElementsAre(topic, other));
     EXPECT_TRUE(registry.topicsOfService(nullptr).empty());
     EXPECT_FALSE(registry.createTopic("//ns/other/x"));
 }
