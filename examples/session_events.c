@@ -1,28 +1,7 @@
 /* Connects to a server and prints every event, until Ctrl-C. For TLS it takes a client's credentials too:
  *
  *     session_events HOST PORT [CLIENT.p12 PASSWORD TRUSTED.p7] */
-#include <signal.h>
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
-#include <zrkapi.h>
-
-static volatile sig_atomic_t isInterrupted = 0;
-
-static void interrupt(int signalNumber) {
-    (void)signalNumber;
-    isInterrupted = 1;
-}
-
-static void check(int code) {
-    if (code == 0) return;
-    fprintf(stderr, "%s\n", zrkapi_getLastErrorDescription(code));
-    exit(1);
-}
-
-static int writeText(const char* text, int length, void* stream) {
-    return (int)fwrite(text, 1, (size_t)length, stream);
-}
+#include "example.h"
 
 /* Returns whether there will be no more events. */
 static int printMessages(zrkapi_Event* event) {
@@ -30,12 +9,10 @@ static int printMessages(zrkapi_Event* event) {
     zrkapi_Message* message;
     int isLast = 0;
     while (zrkapi_MessageIterator_next(messages, &message) == 0) {
-        const char* const type = zrkapi_Message_typeString(message);
-        zrkapi_Message_print(message, writeText, stdout, 0, 4);
-        isLast |= strcmp(type, "SessionTerminated") == 0 || strcmp(type, "SessionStartupFailure") == 0;
+        printMessage(message);
+        isLast |= isLastMessage(message);
     }
     zrkapi_MessageIterator_destroy(messages);
-    fflush(stdout);
     return isLast;
 }
 
@@ -44,11 +21,9 @@ int main(int argc, char** argv) {
         fprintf(stderr, "session_events HOST PORT [CLIENT.p12 PASSWORD TRUSTED.p7]\n");
         return 1;
     }
-    signal(SIGINT, interrupt);
+    catchInterrupt();
 
-    zrkapi_SessionOptions* const options = zrkapi_SessionOptions_create();
-    check(zrkapi_SessionOptions_setServerAddress(options, argv[1], (unsigned short)atoi(argv[2]), 0));
-    zrkapi_SessionOptions_setAutoRestartOnDisconnection(options, 1);
+    zrkapi_SessionOptions* const options = createOptions(argv[1], argv[2]);
     if (argc == 6) {
         zrkapi_TlsOptions* const tls = zrkapi_TlsOptions_createFromFiles(argv[3], argv[4], argv[5]);
         zrkapi_SessionOptions_setTlsOptions(options, tls);

@@ -2,36 +2,34 @@
 
 #include <array>
 
-#include "apimsg_vocabulary.h"
-#include "apimsgu_messageutil.h"
+#include "qenbb_blobutil.h"
 #include "qors_bigendian.h"
-#include "qutl_log.h"
 
 namespace Tarnwell::network {
 namespace {
 
-ZRK_LOG_CATEGORY("network.Connection");
-
-using apimsg::MessageProlog;
-using apimsg::MessageType;
 using apism::KavmuxSessionNegotiator;
 
 constexpr int STOP_TLS = 1202;
 
-// What clients can ask for once they are connected.
-class Session : public apism::ApiSession {
+}  // namespace
+
+class Connection::Session : public apism::ApiSession {
 public:
-    using ApiSession::ApiSession;
+    explicit Session(Connection* connection)
+        : ApiSession(connection->d_channel.get(), connection->d_info, connection->d_services.settings.keepAlive,
+                     &connection->d_services.scheduler),
+          d_connection(*connection) {}
     ~Session() override { stop(); }
 
 private:
-    void handleMessage(const MessageProlog& prolog, const qenbb::Blob&) override {
-        if (prolog.messageType() == MessageType::ALIVE) return;
-        ZRK_LOG(ERROR) << "Nobody serves " << MessageType::toString(prolog.messageType());
+    void handleMessage(const MessageProlog& header, const qenbb::Blob& payload) override {
+        if (header.messageType() == MessageType::ALIVE) return;
+        d_connection.d_services.onPacket({d_connection.peer(), header, {payload, header.encoding()}});
     }
-};
 
-}  // namespace
+    Connection& d_connection;
+};
 
 Connection::~Connection() {
     if (d_tlsHandshake) d_tlsHandshake->cancel();
@@ -96,17 +94,17 @@ void Connection::authorize(std::unique_ptr<a_ossl::StreamSocket> socket) {
 }
 
 void Connection::beginSession() {
-    d_session =
-        std::make_unique<Session>(d_channel.get(), d_info, d_services.settings.keepAlive, &d_services.scheduler);
+    d_session = std::make_unique<Session>(this);
     if (d_session->start() != 0) d_channel->close();
 }
 
 void Connection::send(int messageType, std::string_view payload) {
-    MessageProlog prolog(messageType, apimsg::ServiceCode::COMMUNICATION);
-    prolog.setPayloadNumBytes(static_cast<uint32_t>(payload.size()));
-    qenbb::Blob message(&d_services.buffers);
-    apimsgu::MessageUtil::writeMessage(&message, prolog, payload);
-    (void)d_channel->write(message);
+    const MessageProlog header(messageType, apimsg::ServiceCode::COMMUNICATION);
+    (void)d_channel->write(qenbb::BlobUtil::copyOf(toBytes(header, {std::string(payload), 0})));
+}
+
+void Connection::sendBytes(std::string_view packets) {
+    if (d_session && !packets.empty()) (void)d_channel->write(qenbb::BlobUtil::copyOf(packets));
 }
 
 }  // namespace Tarnwell::network

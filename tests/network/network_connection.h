@@ -7,7 +7,7 @@
 #include "apism_apisession.h"
 #include "apism_kavmuxsessionnegotiator.h"
 #include "network_moodychannel.h"
-#include "qenbb_pooledblobbufferfactory.h"
+#include "network_packet.h"
 
 namespace Tarnwell::network {
 
@@ -21,6 +21,8 @@ struct Settings {
     std::optional<a_ossl::SslStreamSocketFactoryConfig> tls;
     bool isAuthorized = true;
     bool staysEncrypted = true;  // after the authorization
+
+    bool recordsPackets = true;  // until the server ends, or is told to forget them
 };
 
 // Lives on the thread of its channel.
@@ -29,24 +31,32 @@ public:
     // What all connections of a server share.
     struct Services {
         Settings settings;
-        qenbb::PooledBlobBufferFactory buffers{4096};
         qenmt::TimerEventScheduler scheduler;
         std::unique_ptr<a_ossl::SslStreamSocketFactory> tls;
+        std::function<void(const Packet&)> onPacket;
     };
 
-    Connection(std::shared_ptr<MoodyChannel> channel, Services* services)
-        : d_services(*services), d_channel(std::move(channel)) {}
+    Connection(int number, std::shared_ptr<MoodyChannel> channel, Services* services)
+        : d_number(number), d_services(*services), d_channel(std::move(channel)) {}
     ~Connection();
 
     void start();
     MoodyChannel& channel() const { return *d_channel; }
+    Peer peer() { return {d_number, weak_from_this()}; }
+
+    // Whether the client has been let in. Nothing is sent to it before.
+    bool hasSession() const { return d_session != nullptr; }
+    void sendBytes(std::string_view packets);
 
 private:
+    class Session;
+
     void decideOnTls();
     void authorize(std::unique_ptr<a_ossl::StreamSocket> socket);
     void beginSession();
     void send(int messageType, std::string_view payload = {});
 
+    const int d_number;
     Services& d_services;
     const std::shared_ptr<MoodyChannel> d_channel;
     apism::SessionInfo d_info;

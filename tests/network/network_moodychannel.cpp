@@ -51,6 +51,7 @@ void MoodyChannel::proceed() {
         if (mood == Behaviour::GONE) return close();
         if (mood == Behaviour::HOSTILE) {
             d_steps.clear();
+            d_numBytesGiven += static_cast<uint32_t>(d_behaviour.junk.size());
             (void)d_channel->write(qenbb::BlobUtil::copyOf(d_behaviour.junk));
         }
         if (d_steps.empty() || mood == Behaviour::SILENT) return;
@@ -81,7 +82,9 @@ void MoodyChannel::wait() {
 int MoodyChannel::write(const qenbb::Blob& data, int) {
     const auto write = [weak = weak_from_this(), data] {
         const auto self = weak.lock();
-        if (self) self->take([channel = self.get(), data] { (void)channel->d_channel->write(data); });
+        if (!self) return;
+        self->d_numBytesGiven += data.length();
+        self->take([channel = self.get(), data] { (void)channel->d_channel->write(data); });
     };
     if (d_settings.eventManager->isDispatcherThread()) {
         write();

@@ -48,8 +48,12 @@ public:
     // For a while the connection is somebody else's, who may come back with another socket on it.
     std::unique_ptr<qavso::StreamSocket> release() { return d_channel->release(); }
     void resume(std::unique_ptr<qavso::StreamSocket> socket) {
+        d_numBytesGiven -= static_cast<uint32_t>(d_channel->numBytesWritten());
         d_channel = std::make_unique<apiso::Channel>(std::move(socket), d_settings);
     }
+
+    // Of what was written, in steps that wait or behind a full socket.
+    size_t numBytesWaiting() const { return d_numBytesGiven - static_cast<uint32_t>(d_channel->numBytesWritten()); }
 
     int timedRead(int numBytes, const qors::TimeInterval& timeOut, ReadCallback callback) override {
         return d_channel->timedRead(numBytes, timeOut, std::move(callback));
@@ -76,6 +80,7 @@ private:
     Behaviour d_behaviour;
     std::deque<Step> d_steps;  // that wait
     int d_numTaken = 0;
+    uint32_t d_numBytesGiven = 0;  // wraps around, as the channel's count does
     int d_timer = 0;
     int d_watchTimer = 0;
 };

@@ -1,43 +1,110 @@
 #include "network_server.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <iomanip>
 #include <iostream>
+#include <sstream>
+#include <stdexcept>
+#include <utility>
 
-#include "qormt_latch.h"
+#include "qenbb_pooledblobbufferfactory.h"
+#include "qors_systemtime.h"
+#include "qutl_log.h"
 
 namespace Tarnwell::network {
+namespace {
+
+ZRK_LOG_CATEGORY("network.Server");
+
+std::vector<Server*>& servers() {
+    static auto& servers = *new std::vector<Server*>;
+    return servers;
+}
+
+qenbb::BlobBufferFactory* receiveBuffers() {
+    static auto* const factory = new qenbb::PooledBlobBufferFactory(4096);
+    return factory;
+}
+
+}  // namespace
 
 Server::Server(Settings settings) {
     d_services.settings = std::move(settings);
+    d_services.onPacket = [this](const Packet& packet) { onPacket(packet); };
     if (const auto& tls = d_services.settings.tls) {
-        d_services.tls = std::make_unique<a_ossl::SslStreamSocketFactory>(*tls, &d_eventManager);
+        d_services.tls = std::make_unique<a_ossl::SslStreamSocketFactory>(*tls, &eventManager());
         if (d_services.tls->start() != 0) std::exit(1);
     }
-
-    qavmt::ListenOptions options;
-    options.serverAddress = {"127.0.0.1", d_services.settings.port};
-    options.backlog = 1000;
-    options.socketOptions.reuseAddress = true;
-    options.socketOptions.tcpNoDelay = true;
-    d_listener = std::make_shared<qavmt::Listener>(0, options, &d_eventManager, this);
-    int errorCode = 0;
-    if (d_listener->open(&errorCode) != 0 || d_services.scheduler.start() != 0 || d_eventManager.enable() != 0) {
-        std::cerr << "The simulated network can't start on port " << d_services.settings.port << ": "
-                  << strerror(errorCode) << '\n';
-        std::exit(1);
-    }
+    run([&] {
+        listen();
+        servers().push_back(this);
+        addMoods();
+        addSubjects();
+    });
 }
 
 Server::~Server() {
-    d_listener->close();
-    d_eventManager.disable();
-    d_connections.clear();
+    run([&] {
+        d_listener->close();
+        while (!d_connections.empty()) onClosed(d_connections.begin()->first);
+        std::erase(servers(), this);
+        d_lifetime.reset();
+        while (!d_subjects.empty()) {
+            const auto last = std::move(d_subjects.back().second);
+            d_subjects.pop_back();
+        }
+        d_handlers.clear();
+        d_services.tls.reset();
+    });
+}
+
+std::vector<Server*> Server::all() {
+    return run([] { return servers(); });
+}
+
+// ---- Connections
+
+void Server::listen() {
+    qavmt::ListenOptions options;
+    options.serverAddress = {"127.0.0.1", settings().port};
+    options.backlog = 1000;
+    options.socketOptions.reuseAddress = true;
+    options.socketOptions.tcpNoDelay = true;
+    d_listener = std::make_shared<qavmt::Listener>(0, options, &eventManager(), this);
+    int errorCode = 0;
+    if (d_listener->open(&errorCode) == 0 && d_services.scheduler.start() == 0) return;
+    std::cerr << "The simulated network can't start on port " << settings().port << ": " << strerror(errorCode) << '\n';
+    std::_Exit(1);
+}
+
+void Server::onAccepted(qavmt::Listener&, std::unique_ptr<qavso::StreamSocket> socket) {
+    const int number = ++d_lastConnection;
+    const auto channel =
+        std::make_shared<MoodyChannel>(std::move(socket), apiso::Channel::Settings{&eventManager(), receiveBuffers()},
+                                       [=, this] { onClosed(number); });
+    const auto announced = d_announced.extract(number);
+    channel->behave(announced ? announced.mapped() : d_behaviour);
+    const auto& connection = d_connections[number] = std::make_shared<Connection>(number, channel, &d_services);
+    connection->start();
+    noteChange();
+}
+
+void Server::onAcceptFailure(qavmt::Listener&, int, int errorCode) {
+    std::cerr << "The simulated network can't accept a connection: " << strerror(errorCode) << '\n';
+}
+
+void Server::onClosed(int connection) {
+    const Peer peer = d_connections.at(connection)->peer();
+    const bool hadSession = d_connections.at(connection)->hasSession();
+    d_connections.erase(connection);
+    for (size_t i = 0; hadSession && i < d_subjects.size(); ++i) d_subjects[i].second->onSessionEnd(peer);
+    noteChange();
 }
 
 void Server::behave(const Behaviour& behaviour, int connection) {
-    qormt::Latch isDone(1);
-    d_eventManager.execute([&] {
+    run([&] {
         const auto found = d_connections.find(connection);
         if (connection == 0) {
             d_behaviour = behaviour;
@@ -48,42 +115,163 @@ void Server::behave(const Behaviour& behaviour, int connection) {
         } else if (connection > d_lastConnection) {
             d_announced[connection] = behaviour;
         }
-        isDone.arrive();
     });
-    isDone.wait();
 }
 
-void Server::onAccepted(qavmt::Listener&, std::unique_ptr<qavso::StreamSocket> socket) {
-    const int number = ++d_lastConnection;
-    const auto channel = std::make_shared<MoodyChannel>(
-        std::move(socket), apiso::Channel::Settings{&d_eventManager, &d_services.buffers}, [=, this] {
-            d_connections.erase(number);
-            noteConnections();
-        });
-    const auto announced = d_announced.extract(number);
-    channel->behave(announced ? announced.mapped() : d_behaviour);
-    const auto& connection = d_connections[number] = std::make_shared<Connection>(channel, &d_services);
-    connection->start();
-    noteConnections();
+std::vector<Peer> Server::peers() const {
+    return run([&] {
+        std::vector<Peer> peers;
+        for (const auto& [number, connection] : d_connections) {
+            if (connection->hasSession()) peers.push_back(connection->peer());
+        }
+        return peers;
+    });
 }
 
-void Server::onAcceptFailure(qavmt::Listener&, int, int errorCode) {
-    std::cerr << "The simulated network can't accept a connection: " << strerror(errorCode) << '\n';
+bool Server::waitForConnections(int count) const {
+    return waitUntil([&] { return std::ssize(d_connections) == count; });
 }
 
-void Server::noteConnections() {
-    const qormt::LockGuard lock(d_mutex);
-    d_numConnections = static_cast<int>(d_connections.size());
-    d_hasChanged.broadcast();
+// ---- Packets
+
+void Server::onPacket(const Packet& packet) {
+    if (settings().recordsPackets) d_record.push_back(packet);
+    dispatch(packet, INT_MAX);
+    noteChange();
 }
 
-bool Server::waitForConnections(int count) {
-    const qors::TimeInterval deadline = qors::SystemTime::nowMonotonicClock() + std::chrono::seconds(30);
-    const qormt::LockGuard lock(d_mutex);
-    while (d_numConnections != count) {
-        if (d_hasChanged.timedWait(d_mutex, deadline) != 0) return d_numConnections == count;
+void Server::dispatch(const Packet& packet, int olderThan) {
+    const auto found = std::ranges::find_if(
+        d_handlers, [&](const auto& entry) { return entry->number < olderThan && entry->filter.matches(packet); });
+    if (found == d_handlers.end()) {
+        ZRK_LOG(ERROR) << "Nobody serves " << MessageType::toString(packet.messageType()) << " for the code "
+                       << packet.serviceCode();
+        return;
     }
-    return true;
+    const std::shared_ptr<HandlerEntry> entry = *found;  // it may withdraw itself
+    if (entry->numPackets != INT_MAX && --entry->numPackets == 0) d_handlers.erase(found);
+    const int outer = std::exchange(d_runningHandler, entry->number);
+    entry->handler(packet);
+    d_runningHandler = outer;
+}
+
+int Server::serve(Filter filter, Handler handler, int numPackets) {
+    return run([&] {
+        d_handlers.push_front(std::make_shared<HandlerEntry>(
+            HandlerEntry{++d_lastHandler, std::move(filter), std::move(handler), numPackets}));
+        return d_lastHandler;
+    });
+}
+
+void Server::withdraw(int handlerNumber) {
+    run([&] { d_handlers.remove_if([&](const auto& entry) { return entry->number == handlerNumber; }); });
+}
+
+void Server::passOn(const Packet& packet) { dispatch(packet, d_runningHandler); }
+
+void Server::hold(Filter filter) {
+    const auto keep = [this](const Packet& packet) { d_held.emplace_back(packet, d_runningHandler); };
+    run([&] { d_holds.push_back(serve(std::move(filter), keep)); });
+}
+
+void Server::release() {
+    run([&] {
+        for (const int hold : std::exchange(d_holds, {})) withdraw(hold);
+        for (const auto& [packet, hold] : std::exchange(d_held, {})) {
+            if (packet.peer.isConnected()) dispatch(packet, hold);
+        }
+    });
+}
+
+std::vector<Packet> Server::received(const Filter& filter) const {
+    return run([&] {
+        std::vector<Packet> packets;
+        std::ranges::copy_if(d_record, std::back_inserter(packets),
+                             [&](const Packet& each) { return filter.matches(each); });
+        return packets;
+    });
+}
+
+std::vector<Packet> Server::await(const Filter& filter, size_t count) const {
+    size_t numSeen = 0, numFound = 0;
+    const bool haveCome = waitUntil([&] {
+        for (; numSeen < d_record.size(); ++numSeen) numFound += filter.matches(d_record[numSeen]);
+        return numFound >= count;
+    });
+    if (haveCome) return received(filter);
+    throw std::runtime_error("The server has received " + std::to_string(numFound) + " of " + std::to_string(count) +
+                             " packets of type " + MessageType::toString(filter.messageType));
+}
+
+void Server::forgetPackets() {
+    run([&] { d_record = std::vector<Packet>(); });
+}
+
+// ---- Subjects
+
+Subject& Server::findOrMake(std::type_index kind, const std::function<std::unique_ptr<Subject>()>& make) {
+    return *run([&] {
+        for (const auto& [each, subject] : d_subjects) {
+            if (each == kind) return subject.get();
+        }
+        std::unique_ptr<Subject> made = make();  // may make others
+        return d_subjects.emplace_back(kind, std::move(made)).second.get();
+    });
+}
+
+void Server::after(std::chrono::microseconds delay, std::function<void()> job) {
+    run([&] {
+        eventManager().registerTimer(qors::SystemTime::nowRealtimeClock() + delay,
+                                     [lifetime = std::weak_ptr(d_lifetime), job = std::move(job)] {
+                                         if (lifetime.expired()) return;
+                                         job();
+                                         noteChange();
+                                     });
+    });
+}
+
+// ---- Commands
+
+void Server::addCommand(const std::string& usage, const std::string& purpose, Command command) {
+    std::ostringstream help;
+    help << std::left << std::setw(32) << usage << ' ' << purpose << '\n';
+    run([&] { d_commands[usage.substr(0, usage.find(' '))] = {help.str(), std::move(command)}; });
+}
+
+std::string Server::obey(const std::string& line) {
+    std::istringstream words(line);
+    std::ostringstream output;
+    std::string name;
+    words >> name;
+    run([&] {
+        if (const auto found = d_commands.find(name); found != d_commands.end()) {
+            return found->second.command(words, output);
+        }
+        for (const auto& [each, entry] : d_commands) output << entry.help;
+    });
+    return output.str();
+}
+
+void Server::addMoods() {
+    static constexpr struct {
+        Behaviour::Mood mood;
+        const char* name;
+        const char* purpose;
+    } moods[] = {
+        {Behaviour::FRIENDLY, "friendly", "treats all clients well, or one, from the first step or a later one"},
+        {Behaviour::SLOW, "slow", "takes its time for every packet"},
+        {Behaviour::SILENT, "silent", "says nothing more"},
+        {Behaviour::HOSTILE, "hostile", "sends junk"},
+        {Behaviour::GONE, "gone", "closes the connection"}};
+    for (const auto& each : moods) {
+        addCommand(each.name + std::string(" [CONNECTION [STEP]]"), each.purpose,
+                   [this, mood = each.mood](std::istream& arguments, std::ostream&) {
+                       int connection = 0;
+                       Behaviour behaviour{mood};
+                       arguments >> connection >> behaviour.firstStep;
+                       behave(behaviour, connection);
+                   });
+    }
 }
 
 }  // namespace Tarnwell::network

@@ -1,15 +1,46 @@
-// A server of the simulated network on this machine. While it runs, it can be told how to treat its clients.
+// A server of the simulated network on this machine. It keeps the connections; what it knows beyond them it knows by
+// its subjects, each in a file of its own. While it runs, it can be told how to treat its clients:
+//
+//     Server server;
+//     server.hold({MessageType::REQUEST, ReferenceData::ECHO_CODE});  // answers late
+//     ...
+//     const Packet request = server.await({MessageType::REQUEST, ReferenceData::ECHO_CODE}).back();
+//     server.release();
+//     server.subject<Metadata>().setChunkSize(100);
 #pragma once
 
+#include <chrono>
+#include <climits>
+#include <iosfwd>
+#include <list>
 #include <map>
+#include <typeindex>
 
 #include "network_connection.h"
+#include "network_packet.h"
+#include "network_thread.h"
 #include "qavmt_listener.h"
-#include "qormt_condition.h"
 
 namespace Tarnwell::network {
 
-// Any thread may call every function.
+class Server;
+
+// Something that servers know, such as a service. Its constructor takes the Server* and says which packets it serves
+// and which commands it obeys; network_subjects.cpp lists those that every server has. It lives on the network's
+// thread: what it offers to tests goes through run().
+class Subject {
+public:
+    virtual ~Subject() = default;
+    virtual void onSessionEnd(const Peer&) {}
+};
+
+// Called on the network's thread.
+using Handler = std::function<void(const Packet&)>;
+using Command = std::function<void(std::istream& arguments, std::ostream& output)>;
+
+inline void ignore(const Packet&) {}
+
+// Any thread may call every function; the network's own thread none that waits.
 class Server : public qavmt::Listener::Owner {
 public:
     // Ends the process when the port is taken, or the credentials are no good.
@@ -17,32 +48,98 @@ public:
     ~Server();  // closes all connections
 
     int port() const { return d_listener->localAddress().port(); }
+    const Settings& settings() const { return d_services.settings; }
 
-    // Connections have the numbers 1, 2, 3... in the order in which they come; 0 stands for all, also for those to
-    // come. One that hasn't come yet can be told already.
+    // Those of this process, which are one network; the oldest first.
+    static std::vector<Server*> all();
+
+    // ---- Connections have the numbers 1, 2, 3... in the order in which they come.
+
+    // 0 stands for all, also for those to come. One that hasn't come yet can be told already.
     void behave(const Behaviour& behaviour, int connection = 0);
 
+    std::vector<Peer> peers() const;  // that have been let in
+
     // Waits until so many connections are open; false when that takes longer than half a minute.
-    [[nodiscard]] bool waitForConnections(int count);
+    [[nodiscard]] bool waitForConnections(int count) const;
+
+    // ---- A packet goes to the newest handler whose filter matches. So tests can step in front of the subjects.
+
+    // For so many packets, or until it is withdrawn by the number that this returns.
+    int serve(Filter filter, Handler handler, int numPackets = INT_MAX);
+    void withdraw(int handlerNumber);
+
+    // From within a handler: lets the next older one that matches have the packet.
+    void passOn(const Packet& packet);
+
+    // Such packets wait. release() ends all holds, and those that have waited go their way, in the order of arrival.
+    void hold(Filter filter);
+    void release();
+
+    // ---- The record of what has arrived, whatever became of it.
+
+    std::vector<Packet> received(const Filter& filter = {}) const;
+    // The same, once there are so many. Throws when that takes longer than half a minute, which fails a test.
+    std::vector<Packet> await(const Filter& filter, size_t count = 1) const;
+    void forgetPackets();
+
+    // ---- Subjects
+
+    // Made when it is first asked for.
+    template <class Kind>
+    Kind& subject() {
+        return static_cast<Kind&>(findOrMake(typeid(Kind), [this] { return std::make_unique<Kind>(this); }));
+    }
+
+    // On the network's thread, unless the server has ended by then.
+    void after(std::chrono::microseconds delay, std::function<void()> job);
+
+    // What people can tell the program simulated_network. The first word of the usage names the command.
+    void addCommand(const std::string& usage, const std::string& purpose, Command command);
+    std::string obey(const std::string& line);  // returns the output
 
 private:
+    struct HandlerEntry {
+        int number;
+        Filter filter;
+        Handler handler;
+        int numPackets;
+    };
+    struct CommandEntry {
+        std::string help;
+        Command command;
+    };
+
+    void listen();
+    void addMoods();
+    void addSubjects();
+    Subject& findOrMake(std::type_index kind, const std::function<std::unique_ptr<Subject>()>& make);
+    void dispatch(const Packet& packet, int olderThan);
+
     void onAccepted(qavmt::Listener& listener, std::unique_ptr<qavso::StreamSocket> socket) override;
     void onAcceptFailure(qavmt::Listener& listener, int event, int errorCode) override;
-    void noteConnections();
+    void onPacket(const Packet& packet);
+    void onClosed(int connection);
 
-    qavmt::TcpTimerEventManager d_eventManager;
     Connection::Services d_services;
     std::shared_ptr<qavmt::Listener> d_listener;
 
-    // Of the event manager's thread.
+    // Of the network's thread.
     Behaviour d_behaviour;
     std::map<int, Behaviour> d_announced;  // of connections to come
     std::map<int, std::shared_ptr<Connection>> d_connections;
     int d_lastConnection = 0;
 
-    qormt::Mutex d_mutex;
-    qormt::Condition d_hasChanged{qors::SystemClockType::e_MONOTONIC};
-    int d_numConnections GUARDED_BY(d_mutex) = 0;
+    std::list<std::shared_ptr<HandlerEntry>> d_handlers;  // the newest first
+    int d_lastHandler = 0;
+    int d_runningHandler = 0;
+    std::vector<int> d_holds;
+    std::vector<std::pair<Packet, int>> d_held;  // with the number of its hold
+    std::vector<Packet> d_record;
+
+    std::vector<std::pair<std::type_index, std::unique_ptr<Subject>>> d_subjects;  // after those that they use
+    std::map<std::string, CommandEntry> d_commands;
+    std::shared_ptr<int> d_lifetime = std::make_shared<int>();  // timers hold it weakly
 };
 
 }  // namespace Tarnwell::network

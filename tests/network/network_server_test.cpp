@@ -8,7 +8,9 @@
 #include "a_ossl_testconnection.h"
 #include "apicm_apiconnector.h"
 #include "apism_apisessionfactory.h"
+#include "network_testclient.h"
 #include "qavmt_sessionpool.h"
+#include "qenbb_pooledblobbufferfactory.h"
 
 namespace Tarnwell::network {
 namespace {
@@ -108,6 +110,36 @@ TEST(Server, changesItsMoodWhileItRuns) {
     server.behave({Behaviour::HOSTILE});
     EXPECT_EQ(second.nextState(), SessionPool::SESSION_DOWN);
     EXPECT_TRUE(server.waitForConnections(0));
+}
+
+TEST(Server, givesAPacketToTheNewestHandlerThatWantsIt) {
+    Server server;
+    const auto answer = [](const char* text) {
+        return [text](const Packet& packet) { packet.answer(MessageType::RESPONSE, {text}); };
+    };
+    server.serve({MessageType::REQUEST}, answer("any"));
+    const int seven = server.serve({MessageType::REQUEST, 7}, answer("seven"));
+    server.serve({MessageType::REQUEST, 7}, answer("once"), 1);
+    server.serve({}, [&](const Packet& packet) { server.passOn(packet); });
+    TestClient client(server);
+    const auto ask = [&](int code) {
+        client.send(MessageType::REQUEST, code, {});
+        return client.next().payload.bytes;
+    };
+    EXPECT_EQ(ask(8), "any");
+    EXPECT_EQ(ask(7), "once");
+    EXPECT_EQ(ask(7), "seven");
+    server.withdraw(seven);
+    EXPECT_EQ(ask(7), "any");
+
+    server.hold({MessageType::REQUEST, 9});
+    client.send(MessageType::REQUEST, 9, {"held"});
+    EXPECT_EQ(server.await({MessageType::REQUEST, 9}).back().payload.bytes, "held");
+    client.send(MessageType::REQUEST, 8, {});
+    EXPECT_EQ(client.next().header.contextId(), 6u);
+    server.release();
+    EXPECT_EQ(client.next().header.contextId(), 5u);
+    EXPECT_EQ(server.received().size(), 6u);
 }
 
 TEST(Server, authorizesClientsOverTls) {

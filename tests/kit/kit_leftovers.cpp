@@ -1,0 +1,51 @@
+#include "kit_leftovers.h"
+
+#include <malloc.h>
+
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
+namespace Tarnwell::kit {
+namespace {
+
+constexpr const char* DESCRIPTORS = "/proc/self/fd";
+constexpr const char* THREADS = "/proc/self/task";
+
+int numEntries(const char* folder) {
+    const std::filesystem::directory_iterator entries(folder);
+    return static_cast<int>(std::distance(begin(entries), end(entries)));
+}
+
+// Threads are gone a moment after they have told that they are done.
+bool fallsTo(int count, const char* folder) {
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(5);  // sooner than idle ones go
+    while (numEntries(folder) > count && std::chrono::steady_clock::now() < deadline) std::this_thread::yield();
+    return numEntries(folder) <= count;
+}
+
+size_t numBytesUsed() {
+    const auto heap = mallinfo2();
+    return heap.uordblks + heap.hblkhd;
+}
+
+}  // namespace
+
+Leftovers::Leftovers()
+    : d_numDescriptors(numEntries(DESCRIPTORS)), d_numThreads(numEntries(THREADS)), d_numBytes(numBytesUsed()) {}
+
+testing::AssertionResult Leftovers::noDescriptorsOrThreads() const {
+    if (fallsTo(d_numDescriptors, DESCRIPTORS) && fallsTo(d_numThreads, THREADS)) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << numEntries(DESCRIPTORS) - d_numDescriptors << " descriptors and "
+                                       << numEntries(THREADS) - d_numThreads << " threads are left";
+}
+
+testing::AssertionResult Leftovers::noMemory(size_t toleranceBytes) const {
+    // The free memory that threads keep for themselves counts as used, unless they are told to keep none.
+    if (!getenv("GLIBC_TUNABLES")) toleranceBytes += 500'000;
+    const size_t numBytes = numBytesUsed();
+    if (numBytes < d_numBytes + toleranceBytes) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << numBytes - d_numBytes << " bytes are left";
+}
+
+}  // namespace Tarnwell::kit

@@ -1,0 +1,14 @@
+// What every server knows. Where two subjects serve the same packets, the later one is asked first.
+#include "network_metadata.h"
+#include "network_referencedata.h"
+#include "network_server.h"
+
+namespace Tarnwell::network {
+
+void Server::addSubjects() {
+    serve({MessageType::CANCEL}, ignore);  // whatever is answered at once needs none
+    subject<Metadata>().define(definitionOf("mktdata"));
+    subject<ReferenceData>();
+}
+
+}  // namespace Tarnwell::network
