@@ -31,6 +31,9 @@ public:
         block->releaseWeak();
     }
 
+    // Whether the caller's is the only strong reference. If so, all that other threads have done with theirs is over.
+    bool isOnlyReference() const { return d_block->strong.load(std::memory_order_acquire) == 1; }
+
 protected:
     // Only make() constructs counted objects. They can't hand out references to themselves before they are complete.
     Counted() = default;
@@ -55,7 +58,8 @@ private:
             return count != 0;
         }
         void releaseWeak() {
-            if (weak.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+            // Nobody can copy the last one, and reading is cheaper than counting.
+            if (weak.load(std::memory_order_acquire) != 1 && weak.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
             qorma::Allocator* const from = allocator;
             this->~Block();
             from->deallocate(this);

@@ -33,14 +33,29 @@ struct SelfDescDataType {
         e_COMPRESSED,
         e_ENCODED
     };
+
+    static const char* toString(int dataType);
 };
 
 // A field where it lies in the event. Whoever makes one has checked that the event holds all of its length.
 class SelfDescField {
 public:
+    // Of the first 16 bits, and of the word that follows the id in an extended header.
+    static constexpr uint32_t LENGTH_MASK = 0x1FF, EXTENDED_FLAG = 0x200, ARRAY_FLAG = 0x400, TYPE_SHIFT = 11;
+    static constexpr uint32_t EXTENSION_MASK = 0x7FFFFF, NULL_FLAG = 0x800000;
+
+    // Whether the bytes begin with a whole field.
+    static bool holdsField(std::string_view bytes) {
+        const SelfDescField field(bytes.data());
+        if (bytes.size() < 4 || (field.isExtended() && bytes.size() < 8)) return false;
+        return field.length() >= 4 && static_cast<size_t>(field.length()) <= bytes.size();
+    }
+
     explicit SelfDescField(const void* start) : d_start(static_cast<const char*>(start)) {}
 
-    int dataType() const { return head() >> 11; }
+    std::string_view bytes() const { return {d_start, static_cast<size_t>(length())}; }
+    int dataType() const { return head() >> TYPE_SHIFT; }
+    bool isArray() const { return head() & ARRAY_FLAG; }
     int id() const { return qors::loadBigEndian<uint16_t>(d_start + 2); }
     bool isNull() const { return isExtended() && extension() & NULL_FLAG; }
 
@@ -56,9 +71,6 @@ public:
     }
 
 private:
-    static constexpr uint32_t LENGTH_MASK = 0x1FF, EXTENDED_FLAG = 0x200;
-    static constexpr uint32_t EXTENSION_MASK = 0x7FFFFF, NULL_FLAG = 0x800000;
-
     uint32_t head() const { return qors::loadBigEndian<uint16_t>(d_start); }
     uint32_t extension() const { return qors::loadBigEndian<uint32_t>(d_start + 4); }
     bool isExtended() const { return head() & EXTENDED_FLAG; }

@@ -1,0 +1,119 @@
+#include "zrkapi_deliverytable.h"
+
+#include <algorithm>
+
+namespace Tarnwell {
+
+TickDeliveryListPtr TickDeliveryList::create(Records records) {
+    return records.empty() ? nullptr : std::make_shared<const TickDeliveryList>(std::move(records));
+}
+
+TickDeliveryList::TickDeliveryList(Records records)
+    : d_service(records[0]->service.get()), d_records(std::move(records)), d_firstId(d_records[0]->correlationId) {}
+
+bool DeliveryTable::add(const SubscriptionRegistryStreamId& stream, std::shared_ptr<const TickDeliveryInfo> record) {
+    TickDeliveryListPtr former;
+    qormt::LockGuard guard(d_mutex);
+    TickDeliveryList::Records records;
+    if (const TickDeliveryListPtr& list = d_slots[placeOf(stream)].list) {
+        if (std::ranges::find(list->records(), record) != list->records().end()) return false;
+        records.reserve(list->size() + 1);
+        records = list->records();
+    }
+    records.push_back(record);
+    former = replace(stream, TickDeliveryList::create(std::move(records)));
+    return true;
+}
+
+bool DeliveryTable::remove(const SubscriptionRegistryStreamId& stream, const TickDeliveryInfo* record) {
+    TickDeliveryListPtr former;
+    qormt::LockGuard guard(d_mutex);
+    const TickDeliveryListPtr& list = d_slots[placeOf(stream)].list;
+    if (!list) return false;
+    TickDeliveryList::Records records = list->records();
+    if (std::erase_if(records, [&](const auto& other) { return other.get() == record; }) == 0) return false;
+    former = replace(stream, TickDeliveryList::create(std::move(records)));
+    return true;
+}
+
+bool DeliveryTable::removeStream(const SubscriptionRegistryStreamId& stream) {
+    TickDeliveryListPtr former;
+    qormt::LockGuard guard(d_mutex);
+    former = replace(stream, nullptr);
+    return former != nullptr;
+}
+
+void DeliveryTable::clear() {
+    std::vector<Slot> former(MIN_SLOTS);
+    qormt::LockGuard guard(d_mutex);
+    d_slots.swap(former);
+    d_numStreams = 0;
+}
+
+size_t DeliveryTable::numStreams() const {
+    qormt::LockGuard guard(d_mutex);
+    return d_numStreams;
+}
+
+TickDeliveryListPtr DeliveryTable::find(const SubscriptionRegistryStreamId& stream) const {
+    qormt::LockGuard guard(d_mutex);
+    return d_slots[placeOf(stream)].list;
+}
+
+void DeliveryTable::find(const ConnectionContext& connection, std::span<Lookup> lookups) const {
+    qormt::LockGuard guard(d_mutex);
+    // Taking a share of a list waits for all memory that is on its way. So ask for the slots of all, then for their
+    // lists: they arrive side by side.
+    if (lookups.size() > 1) {
+        for (const Lookup& lookup : lookups) __builtin_prefetch(&d_slots[homeOf({lookup.streamId, connection})]);
+        for (const Lookup& lookup : lookups) {
+            const TickDeliveryList* const list = d_slots[placeOf({lookup.streamId, connection})].list.get();
+            if (!list) continue;
+            __builtin_prefetch(list);
+            __builtin_prefetch(reinterpret_cast<const char*>(list + 1) - 1);
+        }
+    }
+    for (Lookup& lookup : lookups) lookup.list = d_slots[placeOf({lookup.streamId, connection})].list;
+}
+
+size_t DeliveryTable::homeOf(const SubscriptionRegistryStreamId& stream) const {
+    return SubscriptionRegistryStreamIdHashFunc()(stream) & (d_slots.size() - 1);
+}
+
+size_t DeliveryTable::placeOf(const SubscriptionRegistryStreamId& stream) const {
+    size_t place = homeOf(stream);
+    while (d_slots[place].list && d_slots[place].stream != stream) place = (place + 1) & (d_slots.size() - 1);
+    return place;
+}
+
+TickDeliveryListPtr DeliveryTable::replace(const SubscriptionRegistryStreamId& stream, TickDeliveryListPtr list) {
+    if (list && 2 * d_numStreams >= d_slots.size()) grow();
+    const size_t place = placeOf(stream);
+    Slot& slot = d_slots[place];
+    slot.stream = stream;
+    slot.list.swap(list);
+    if (slot.list && !list) ++d_numStreams;
+    if (!slot.list && list) {
+        --d_numStreams;
+        closeGap(place);
+    }
+    return list;
+}
+
+// A search ends at a free slot: so the streams that have had to pass this one move up.
+void DeliveryTable::closeGap(size_t gap) {
+    const size_t mask = d_slots.size() - 1;
+    for (size_t place = (gap + 1) & mask; d_slots[place].list; place = (place + 1) & mask) {
+        if (((place - homeOf(d_slots[place].stream)) & mask) < ((place - gap) & mask)) continue;
+        d_slots[gap] = std::move(d_slots[place]);
+        gap = place;
+    }
+}
+
+void DeliveryTable::grow() {
+    for (Slot& slot : std::exchange(d_slots, std::vector<Slot>(2 * d_slots.size()))) {
+        if (slot.list) d_slots[placeOf(slot.stream)] = std::move(slot);
+    }
+}
+
+}  // namespace Tarnwell

@@ -1,0 +1,129 @@
+// Which subscriptions each stream serves, as far as the application has been told. The subscription manager changes the
+// table when a status event is delivered; a data event reads it when it is delivered itself, and keeps what it found.
+// Any thread may use it. Its mutex is a leaf, and no record is let go under it; but a call that changes the table may
+// end the last copy of a correlation id, and so call the application.
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "apimsg_stream.h"
+#include "qormt_mutex.h"
+#include "zrkapi_connectioncontext.h"
+#include "zrkapi_correlationid.h"
+#include "zrkapi_serviceimpl.h"
+
+namespace Tarnwell {
+
+// What the ticks of one data set need. It doesn't change, and is told from others by its address.
+struct TickDeliveryInfo {
+    OwnedCorrelationId correlationId;
+    Ref<ServiceImpl> service;
+
+    // What the data set was opened with. The server filters by them.
+    std::vector<apimsg::Permissions> permissions{};
+    std::vector<int> permittedEventIds{};
+    std::vector<int> permittedFieldIds{};
+};
+
+struct SubscriptionRegistryStreamId {
+    template <std::integral Integer>  // control messages give it with a sign, events without
+    SubscriptionRegistryStreamId(Integer streamId, const ConnectionContext& connection)
+        : streamId(static_cast<uint64_t>(streamId)), connection(connection) {}
+
+    auto operator<=>(const SubscriptionRegistryStreamId&) const = default;
+
+    uint64_t streamId;
+    ConnectionContext connection;
+};
+
+// Mixes: servers choose the ids, and may count in any steps.
+struct SubscriptionRegistryStreamIdHashFunc {
+    size_t operator()(const SubscriptionRegistryStreamId& stream) const noexcept {
+        constexpr uint64_t odd = 0x9E3779B97F4A7C15;
+        uint64_t hash = stream.streamId + odd * static_cast<uint32_t>(stream.connection.connectionId());
+        hash = (hash ^ hash >> 32) * odd;
+        hash = (hash ^ hash >> 32) * odd;
+        return static_cast<size_t>(hash ^ hash >> 32);
+    }
+};
+
+// The records of one stream, at least one, in the order in which they came. It doesn't change.
+class TickDeliveryList {
+public:
+    using Records = std::vector<std::shared_ptr<const TickDeliveryInfo>>;
+
+    // Null for no records.
+    static std::shared_ptr<const TickDeliveryList> create(Records records);
+    explicit TickDeliveryList(Records records);
+
+    const Records& records() const { return d_records; }
+    size_t size() const { return d_records.size(); }
+    ServiceImpl* service() const { return d_service; }  // of the first
+    const OwnedCorrelationId& correlationId(size_t index) const {
+        return index == 0 ? d_firstId : d_records[index]->correlationId;
+    }
+
+private:
+    // Most streams have one record. Their ticks find here what they need of it: among many streams, each step through
+    // memory is a miss in the cache.
+    ServiceImpl* d_service;
+    Records d_records;
+    OwnedCorrelationId d_firstId;
+};
+
+using TickDeliveryListPtr = std::shared_ptr<const TickDeliveryList>;
+
+class DeliveryTable {
+public:
+    // These answer whether anything has changed. A record may be on several streams, but only once on each.
+    bool add(const SubscriptionRegistryStreamId& stream, std::shared_ptr<const TickDeliveryInfo> record);
+    bool remove(const SubscriptionRegistryStreamId& stream, const TickDeliveryInfo* record);
+    bool removeStream(const SubscriptionRegistryStreamId& stream);
+    void clear();
+
+    size_t numStreams() const;
+
+    // Null for a stream that serves nobody.
+    TickDeliveryListPtr find(const SubscriptionRegistryStreamId& stream) const;
+
+    // The same for several streams of a connection, all at one moment.
+    struct Lookup {
+        uint64_t streamId;
+        TickDeliveryListPtr list{};
+    };
+    void find(const ConnectionContext& connection, std::span<Lookup> lookups) const;
+
+private:
+    struct Slot {
+        SubscriptionRegistryStreamId stream{0, NO_CONNECTION};
+        TickDeliveryListPtr list;  // null where the slot is free
+    };
+
+    size_t homeOf(const SubscriptionRegistryStreamId& stream) const REQUIRES(d_mutex);
+    size_t placeOf(const SubscriptionRegistryStreamId& stream) const REQUIRES(d_mutex);  // where it is, or would come
+    // Returns the former list, for the caller to let go once it has unlocked.
+    [[nodiscard]] TickDeliveryListPtr replace(const SubscriptionRegistryStreamId& stream, TickDeliveryListPtr list)
+        REQUIRES(d_mutex);
+    void closeGap(size_t gap) REQUIRES(d_mutex);
+    void grow() REQUIRES(d_mutex);
+
+    static constexpr size_t MIN_SLOTS = 16;
+
+    mutable qormt::Mutex d_mutex;
+    std::vector<Slot> d_slots GUARDED_BY(d_mutex){MIN_SLOTS};  // a power of two, at most half of them in use
+    size_t d_numStreams GUARDED_BY(d_mutex) = 0;
+};
+
+// What all data events of one subscription manager share.
+struct TickDeliveryContext {
+    TickDeliveryContext(std::shared_ptr<const AdminServiceHolder> holder, bool allowMultipleCorrelatorsPerMsg)
+        : holder(std::move(holder)), allowMultipleCorrelatorsPerMsg(allowMultipleCorrelatorsPerMsg) {}
+
+    const std::shared_ptr<const AdminServiceHolder> holder;
+    const bool allowMultipleCorrelatorsPerMsg;
+    DeliveryTable table;
+};
+
+}  // namespace Tarnwell
