@@ -1,7 +1,6 @@
 #include "qutl_attributecontext.h"
 
-#include <bitset>
-
+#include "qenb_bitrangeutil.h"
 #include "qorim_printer.h"
 
 namespace Tarnwell::qutl {
@@ -34,7 +33,12 @@ std::ostream& AttributeContext::print(std::ostream& stream, int level, int space
     list.start();
     for (const AttributeContainer* container : d_containers) list.printAttribute("", *container);
     list.end();
-    printer.printAttribute("", std::array<std::bitset<RuleSet::maxNumRules>, 2>{d_active, d_evaluated});
+    const qorim::Printer cache(&stream, printer.level() + 1, spacesPerLevel);
+    cache.start();
+    for (const uint64_t mask : {d_active, d_evaluated}) {
+        qenb::BitRangeUtil::print(stream, &mask, RuleSet::maxNumRules, cache.level() + 1, spacesPerLevel);
+    }
+    cache.end();
     printer.end();
     return stream;
 }

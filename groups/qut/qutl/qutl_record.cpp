@@ -3,6 +3,7 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include "qorim_printer.h"
 #include "qenb_print.h"
 #include "qent_epochutil.h"
 #include "qent_timesource.h"
@@ -20,6 +21,15 @@ std::string toText(const UserFieldValue& value) {
             value);
     });
     return text;
+}
+
+std::ostream& print(std::ostream& stream, const UserFieldValue& value, int level, int spacesPerLevel) {
+    if (!stream) return stream;
+    const qorim::Printer printer(&stream, level, spacesPerLevel);
+    printer.start(true);
+    stream << toText(value);
+    printer.end(true);
+    return stream;
 }
 
 void Record::stamp(int recordSeverity) {

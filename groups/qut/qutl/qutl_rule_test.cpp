@@ -74,7 +74,7 @@ TEST(Rule, raisesLevelsWhereItsPredicatesHold) {
     EXPECT_TRUE(AttributeContext::getContext().hasRelevantActiveRules(category));
     std::ostringstream text;
     AttributeContext::getContext().print(text, 0, -1);
-    const std::string mask = std::string(31, '0') + "1 ";
+    const std::string mask = " [ 00000001 ] ";
     EXPECT_EQ(text.str(), R"([ [ [ [ "user" = 7 ] ] ] [ )" + mask + mask + "] ]");
     std::thread([&] {
         EXPECT_EQ(AttributeContext::lookupContext(), nullptr);
