@@ -12,6 +12,7 @@
 #include <optional>
 
 #include "a_ossl_openssl.h"
+#include "a_ossl_use.h"
 #include "qutl_log.h"
 
 namespace Tarnwell::a_ossl {
@@ -278,14 +279,16 @@ Context::Context(int protocol, const char* ciphers) {
         return;
     }
     ZRK_LOG(TRACE) << (protocol == 1 ? "SSL3/TLS1: Disabling SSLv2" : "TLS1: Disabling SSLv2, SSLv3. ");
-    // Threads of the library may still use OpenSSL while the process exits.
-    OPENSSL_init_ssl(OPENSSL_INIT_NO_ATEXIT, nullptr);
+    const Use use;
+    if (!use) return;
     SSL_CTX* const context = SSL_CTX_new(TLS_method());
     if (!context) {
         logErrors();
         return;
     }
-    d_native.reset(context, SSL_CTX_free);
+    d_native.reset(context, [](SSL_CTX* unused) {
+ if (const Use isAllowed; isAllowed) SSL_CTX_free(unused);
+});
     // The system's configuration may ask for more.
     if (SSL_CTX_get_min_proto_version(context) < TLS1_2_VERSION) SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
     SSL_CTX_set_mode(context, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "a_ossl_use.h"
 #include "qors_systemtime.h"
 #include "qutl_log.h"
 
@@ -72,6 +73,7 @@ SslStreamSocketFactory::SslStreamSocketFactory(SslStreamSocketFactoryConfig conf
       d_eventManager(eventManager ? eventManager : d_ownEventManager.get()) {}
 
 int SslStreamSocketFactory::start(bool loadCredentials) {
+    const Use use;  // for all of the setting up; where it is refused, so is the context
     a_ossl::StreamSocketFactory factory(d_config.protocol, Context::DEFAULT_CIPHERS,
                                         {.reporting = {.category = &SOCKET_CATEGORY}});
     if (!factory.isValid()) return CERTIFICATE_FAILED;

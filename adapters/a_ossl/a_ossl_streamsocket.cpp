@@ -11,6 +11,7 @@
 #include <span>
 
 #include "a_ossl_openssl.h"
+#include "a_ossl_use.h"
 #include "qors_systemtime.h"
 
 namespace Tarnwell::a_ossl {
@@ -102,11 +103,15 @@ std::string statisticsOf(SSL_CTX* context) {
 
 constinit const qutl::CategoryScope StreamSocket::Reporting::DEFAULT_CATEGORY = zrkLogScope;
 
-void StreamSocket::FreeConnection::operator()(ssl_st* connection) const { SSL_free(connection); }
+void StreamSocket::FreeConnection::operator()(ssl_st* connection) const {
+ if (const Use use; use) SSL_free(connection);
+}
 
 std::unique_ptr<StreamSocket> StreamSocket::create(const Context& context,
                                                    std::unique_ptr<qavso::StreamSocket> transport, Role role,
                                                    const Reporting& reporting) {
+    const Use use;
+    if (!use) return nullptr;
     Connection connection(context.isValid() ? SSL_new(context.d_native.get()) : nullptr);
     BIO* const bio = connection ? BIO_new(transportMethod()) : nullptr;
     if (!bio) {
@@ -149,6 +154,8 @@ StreamSocket::~StreamSocket() {
 template <class Function>
 int StreamSocket::attempt(const char* operation, Function function) {
     const LockGuard guard(d_mutex);
+    const Use use;
+    if (!use) return SocketStatus::UNCLASSIFIED;
     SSL* const ssl = d_connection.get();
     if (ERR_peek_error() != 0) ERR_clear_error();  // the application's; looking costs a fraction of clearing
     errno = 0;
@@ -234,6 +241,8 @@ bool StreamSocket::isHandshakeComplete() const {
 }
 
 std::string StreamSocket::cipherDescription() const {
+    const Use use;
+    if (!use) return {};
     const LockGuard guard(d_mutex);
     const SSL_CIPHER* const cipher = SSL_get_current_cipher(d_connection.get());
     char buffer[256];
@@ -248,6 +257,8 @@ std::unique_ptr<qavso::StreamSocket> StreamSocket::releaseTransport() { return s
 // ---- The peer's certificate
 
 std::string StreamSocket::getPeerCertificate() const {
+    const Use use;
+    if (!use) return {};
     ZRK_LOG_CATEGORY("a_ossl_StreamSocket::getPeerCertificate");
     const LockGuard guard(d_mutex);
     X509* const certificate = SSL_get0_peer_certificate(d_connection.get());
@@ -259,6 +270,8 @@ std::string StreamSocket::getPeerCertificate() const {
 }
 
 StreamSocket::PublicKey StreamSocket::getPeerCertificatePublicKey() const {
+    const Use use;
+    if (!use) return {};
     ZRK_LOG_CATEGORY("a_ossl_StreamSocket::getPeerCertificatePublicKey");
     const LockGuard guard(d_mutex);
     const X509* const certificate = SSL_get0_peer_certificate(d_connection.get());
@@ -276,6 +289,8 @@ StreamSocket::PublicKey StreamSocket::getPeerCertificatePublicKey() const {
 }
 
 int StreamSocket::printPeerCertificate(std::ostream& stream) const {
+    const Use use;
+    if (!use) return -2;
     LockGuard guard(d_mutex);
     X509* const certificate = SSL_get0_peer_certificate(d_connection.get());
     if (!certificate) return -2;
@@ -294,6 +309,8 @@ std::string StreamSocket::getPeerCertificateSerialNumber() const {
 }
 
 int StreamSocket::checkPeerHostName(const std::string& name) const {
+    const Use use;
+    if (!use) return -2;
     const LockGuard guard(d_mutex);
     X509* const certificate = SSL_get0_peer_certificate(d_connection.get());
     if (!certificate) return -2;

@@ -1,0 +1,35 @@
+#include "a_ossl_use.h"
+
+#include <gtest/gtest.h>
+#include <openssl/ssl.h>
+
+#include <cstdio>
+#include <thread>
+
+#include "a_ossl_context.h"
+#include "qormt_latch.h"
+
+using namespace Tarnwell;
+
+TEST(Use, endsBeforeOpenSslIsCleanedUpAtExit) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    static std::atomic<bool> isUnderWay;
+    const auto exitDuringUse = [] {
+        SSL_CTX_free(SSL_CTX_new(TLS_client_method()));
+        std::atexit([] {  // between ours and OpenSSL's
+            std::fprintf(stderr, "<under way: %d, allowed: %d>", int(isUnderWay), a_ossl::Context().isValid());
+            _exit(0);
+        });
+        static qormt::Latch isBegun(1);
+        std::thread([] {
+            const a_ossl::Use use;
+            isUnderWay = true;
+            isBegun.arrive();
+            while (a_ossl::Use()) std::this_thread::yield();
+            isUnderWay = false;
+        }).detach();
+        isBegun.wait();
+        std::exit(1);
+    };
+    EXPECT_EXIT(exitDuringUse(), testing::ExitedWithCode(0), "<under way: 0, allowed: 0>");
+}
