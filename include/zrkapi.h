@@ -491,7 +491,9 @@ typedef void (*zrkapi_EventHandler)(zrkapi_Event* event, zrkapi_Session* session
 zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions* options, zrkapi_EventHandler handler,
                                       zrkapi_EventDispatcher* dispatcher, void* userData);
 
-/* Stops the session like zrkapi_Session_stop. */
+/* Stops the session like zrkapi_Session_stop, and ends the calls that other threads are waiting in. In the session's
+ * own handler it returns at once: no further event comes, and the session goes when the handler has returned. In a
+ * forked child, this and the two stops leave an inherited session alone. */
 void zrkapi_Session_destroy(zrkapi_Session* session);
 
 /* Returns when the session is started or has failed. A failure to connect returns a number of its own, such as 9 for a
@@ -500,15 +502,15 @@ void zrkapi_Session_destroy(zrkapi_Session* session);
 int zrkapi_Session_start(zrkapi_Session* session);
 int zrkapi_Session_startAsync(zrkapi_Session* session);
 
-/* Returns when a handler has been given the last event. That can't be waited for in the session's own handler: there,
- * use the other form, which returns at once. Called by the handler of another session of the same dispatcher, it gives
- * the remaining events to the handler on that thread. */
+/* Returns when a handler has returned from the last event; the other form returns at once. So does this one in the
+ * session's own handler, with ZRKAPI_ERROR_ILLEGAL_STATE. Called by the handler of another session of the same
+ * dispatcher, it gives the remaining events to the handler on that thread. */
 int zrkapi_Session_stop(zrkapi_Session* session);
 int zrkapi_Session_stopAsync(zrkapi_Session* session);
 
 /* The next event, which the caller releases. Waits at most so many milliseconds, then gives an event of type
- * ZRKAPI_EVENTTYPE_TIMEOUT; 0 waits without limit. ZRKAPI_ERROR_ILLEGAL_STATE, with null, in a session with a handler.
- */
+ * ZRKAPI_EVENTTYPE_TIMEOUT; 0 waits without limit. ZRKAPI_ERROR_ILLEGAL_STATE, with null, in a session with a handler,
+ * and when another thread destroys the session and no event is left. */
 int zrkapi_Session_nextEvent(zrkapi_Session* session, zrkapi_Event** event, unsigned int timeoutMs);
 
 /* 0 with an event, which the caller releases; 1 when there is none; -1 in a session with a handler. */

@@ -287,8 +287,8 @@ Context::Context(int protocol, const char* ciphers) {
         return;
     }
     d_native.reset(context, [](SSL_CTX* unused) {
- if (const Use isAllowed; isAllowed) SSL_CTX_free(unused);
-});
+        if (const Use isAllowed; isAllowed) SSL_CTX_free(unused);
+    });
     // The system's configuration may ask for more.
     if (SSL_CTX_get_min_proto_version(context) < TLS1_2_VERSION) SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
     SSL_CTX_set_mode(context, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);

@@ -104,7 +104,7 @@ std::string statisticsOf(SSL_CTX* context) {
 constinit const qutl::CategoryScope StreamSocket::Reporting::DEFAULT_CATEGORY = zrkLogScope;
 
 void StreamSocket::FreeConnection::operator()(ssl_st* connection) const {
- if (const Use use; use) SSL_free(connection);
+    if (const Use use; use) SSL_free(connection);
 }
 
 std::unique_ptr<StreamSocket> StreamSocket::create(const Context& context,

@@ -18,12 +18,15 @@ EventDispatcherImpl::~EventDispatcherImpl() {
 }
 
 int EventDispatcherImpl::start() {
-    if (d_queues.start() != 0) return -1;
+    if (d_threads.keepThread() != 0 || d_queues.start() != 0) return -1;
     d_isStarted = true;
     return 0;
 }
 
+bool EventDispatcherImpl::isInherited() const { return getpid() != d_processId; }
+
 int EventDispatcherImpl::stop() {
+    if (isInherited()) return 0;
     if (isOwnThread()) {
         return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Event Dispatcher cannot be stopped by one of its own threads");
     }
@@ -46,7 +49,7 @@ zrkapi_EventDispatcher* zrkapi_EventDispatcher_create(size_t numThreads) {
 }
 
 void zrkapi_EventDispatcher_destroy(zrkapi_EventDispatcher* dispatcher) {
-    if (dispatcher) dispatcher->release();
+    if (dispatcher && !static_cast<EventDispatcherImpl*>(dispatcher)->isInherited()) dispatcher->release();
 }
 
 int zrkapi_EventDispatcher_start(zrkapi_EventDispatcher* dispatcher) {

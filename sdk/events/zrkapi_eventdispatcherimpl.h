@@ -2,6 +2,8 @@
 // makes can serve several sessions.
 #pragma once
 
+#include <unistd.h>
+
 #include <atomic>
 
 #include "qenmt_multiqueuethreadpool.h"
@@ -16,11 +18,12 @@ public:
 
     // The queues run jobs between start() and stop(). Both return 0; start() -1 when there can be no threads; stop() 1
     // when the dispatcher isn't started, and an error in one of its own jobs, for which it would wait. Otherwise the
-    // jobs of the queues have run when stop() returns.
+    // jobs of the queues have run when stop() returns. From its first start on it keeps a thread, so it loses no job.
     [[nodiscard]] int start();
     [[nodiscard]] int stop();
     bool isStarted() const { return d_isStarted; }
     bool isOwnThread() const { return d_threads.isWorker(); }
+    bool isInherited() const;  // by a forked child, which has none of its threads and must leave it alone
     int maxThreads() const { return d_maxThreads; }
 
     // Beside every queue, started or not. 0, or -1 for a job that will never run.
@@ -34,6 +37,7 @@ public:
     [[nodiscard]] int enqueueOnDispatchQueue(qenmt::Job job) { return enqueueOnQueue(std::move(job), d_dispatchQueue); }
 
 private:
+    const pid_t d_processId = getpid();
     const int d_maxThreads;
     qenmt::ThreadPool d_threads;
     qenmt::MultiQueueThreadPool d_queues{&d_threads};

@@ -71,6 +71,27 @@ TEST_F(EventDispatcher, runsJobsBesideTheQueuesEvenWhenNotStarted) {
     EXPECT_EQ(result.get_future().get(), ZRKAPI_ERROR_ILLEGAL_STATE);
 }
 
+TEST_F(EventDispatcher, failsItsStartWithoutAThreadAndLosesNoJobAfterIt) {
+    const auto withoutThreads = [](auto function) {
+        pthread_attr_t usual, impossible;
+        pthread_getattr_default_np(&usual);
+        pthread_attr_init(&impossible);
+        pthread_attr_setguardsize(&impossible, SIZE_MAX / 2 + 1);
+        pthread_attr_setstacksize(&impossible, SIZE_MAX / 2 + 1);
+        pthread_setattr_default_np(&impossible);
+        const int rc = function();
+        pthread_setattr_default_np(&usual);
+        pthread_attr_destroy(&usual);
+        return rc;
+    };
+    create(2);
+    EXPECT_EQ(withoutThreads([&] { return dispatcher->start(); }), -1);
+    ASSERT_EQ(dispatcher->start(), 0);
+    std::promise<void> hasRun;
+    ASSERT_EQ(withoutThreads([&] { return dispatcher->enqueueJob([&] { hasRun.set_value(); }); }), 0);
+    hasRun.get_future().wait();
+}
+
 TEST_F(EventDispatcher, finishesItsJobsWhenDestroyed) {
     create(1);
     std::atomic<int> numRun{0};

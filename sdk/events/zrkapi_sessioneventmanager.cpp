@@ -1,8 +1,12 @@
 #include "zrkapi_sessioneventmanager.h"
 
+#include <array>
+#include <deque>
 #include <optional>
 #include <utility>
 
+#include "qormt_condition.h"
+#include "qutl_log.h"
 #include "zrkapi_adminserviceholder.h"
 #include "zrkapi_errorutil.h"
 #include "zrkapi_loggingutil.h"
@@ -17,41 +21,123 @@ uint64_t makeMark(size_t queueSize, float fraction) {
     return static_cast<uint64_t>(static_cast<float>(queueSize) * fraction);
 }
 
+// A call of a handler on this thread. One that stops another session may be around a call of that session's handler.
+struct HandlerCall {
+    explicit HandlerCall(const void* manager) : manager(manager), outer(std::exchange(t_innermost, this)) {}
+    ~HandlerCall() { t_innermost = outer; }
+
+    static HandlerCall* find(const void* manager) {
+        HandlerCall* call = t_innermost;
+        while (call && call->manager != manager) call = call->outer;
+        return call;
+    }
+
+    static inline thread_local HandlerCall* t_innermost = nullptr;
+    const void* const manager;
+    HandlerCall* const outer;
+    std::function<void()> afterwards;
+};
+
 }  // namespace
 
-SessionEventManager::SessionEventManager(const Settings& settings, Messages messages, Handler handler,
-                                         Ref<EventDispatcherImpl> dispatcher)
+class SessionEventManager::Core : public std::enable_shared_from_this<Core> {
+public:
+    // Without a handler there is only the first.
+    enum QueueId { STATUS, DATA };
+
+    Core(const Settings& settings, Messages messages, Handler handler, Ref<EventDispatcherImpl> dispatcher);
+
+    int start();
+    void close();
+    void stop();
+    void releaseDispatcher() { d_dispatcher = nullptr; }  // after stop()
+
+    EventPublisher publisher(QueueId id, bool isForced);
+    void enqueueFinalEvent(Ref<EventImpl> event);
+    void waitForLastEvent();
+
+    bool hasHandler() const { return d_handler != nullptr; }
+    Ref<EventImpl> tryRead();
+    Ref<EventImpl> read(unsigned timeoutMs);
+
+    uint64_t numPendingEvents() const {
+        LockGuard guard(d_mutex);
+        return d_numPending;
+    }
+
+private:
+    // After so many events, a job gives its thread to others that wait for one.
+    static constexpr int EVENTS_PER_TURN = 4;
+
+    struct Queue {
+        std::deque<Ref<EventImpl>> events;
+        Ref<DataLossEvent> dataLoss;
+        bool isDataLossLast = false;  // then further drops join it
+        bool hasJob = false;          // on the dispatcher, which will look at the queue again
+        bool isBeingHandled = false;  // its events are handled one at a time
+    };
+
+    PublishResult::Enum publish(Ref<EventImpl> event, Queue& queue, bool isForced);
+    bool drop(const EventImpl& event, Queue& queue, Ref<EventImpl>* replaced) REQUIRES(d_mutex);
+    void pushBack(Ref<EventImpl> event, Queue& queue) REQUIRES(d_mutex);
+    void announce(Queue& queue) REQUIRES(d_mutex);
+    void markSlowConsumer() REQUIRES(d_mutex);
+    void clearSlowConsumer() REQUIRES(d_mutex);
+    void publishAdminMessage(Ref<zrkapi_Message> message) REQUIRES(d_mutex);
+    void releaseFinalEvent() REQUIRES(d_mutex);
+
+    Ref<EventImpl> takeFirst(Queue& queue) REQUIRES(d_mutex);
+    void runJob(Queue& queue);
+    bool handleFirst(Queue& queue) REQUIRES(d_mutex);
+    bool isHandlerRunning() const REQUIRES(d_mutex) {
+        return d_queues[STATUS].isBeingHandled || d_queues[DATA].isBeingHandled;
+    }
+
+    const Settings d_settings;
+    const uint64_t d_hiMark, d_loMark;
+    const Messages d_messages;
+    const Handler d_handler;
+    const bool d_ownsDispatcher;
+    Ref<EventDispatcherImpl> d_dispatcher;  // null without a handler; goes with the manager, not with a late job
+    qutl::ObjectCategory d_category;
+
+    // Of threads that read at once: an event's beforeDelivery has run before the next event's begins. Comes first.
+    qormt::Mutex d_readerMutex;
+
+    mutable qormt::Mutex d_mutex;
+    qormt::Condition d_changed{qors::SystemClockType::e_MONOTONIC};  // for readers, or for those who await the end
+    std::array<Queue, 2> d_queues;
+    uint64_t d_numPending GUARDED_BY(d_mutex) = 0;
+    uint64_t d_numDropped GUARDED_BY(d_mutex) = 0;  // since the application became slow
+    bool d_isSlow GUARDED_BY(d_mutex) = false;
+    bool d_isStopped GUARDED_BY(d_mutex) = false;  // takes no more events
+    bool d_isClosed GUARDED_BY(d_mutex) = false;
+    Ref<SimpleEventList> d_adminEvent GUARDED_BY(d_mutex);  // at the front of the first queue, and takes more messages
+    Ref<EventImpl> d_finalEvent GUARDED_BY(d_mutex);        // until it is taken out of the queue
+};
+
+SessionEventManager::Core::Core(const Settings& settings, Messages messages, Handler handler,
+                                Ref<EventDispatcherImpl> dispatcher)
     : d_settings(settings),
       d_hiMark(makeMark(settings.queueSize, settings.hiWaterMark)),
       d_loMark(makeMark(settings.queueSize, settings.loWaterMark)),
       d_messages(std::move(messages)),
-      d_handler(std::move(handler)) {
+      d_handler(std::move(handler)),
+      d_ownsDispatcher(d_handler && !dispatcher),
+      d_dispatcher(d_ownsDispatcher ? make<EventDispatcherImpl>(1)
+                   : d_handler      ? std::move(dispatcher)
+                                    : nullptr) {
     LoggingUtil::initInstanceCategory(&d_category, "zrkapi.sessioneventmanager", settings.sessionId);
-    if (!d_handler) {
-        d_queues.push_back({std::make_shared<EventFifo>()});
-        return;
-    }
-    if (!dispatcher) d_ownDispatcher = dispatcher = make<EventDispatcherImpl>(1);
-    d_dispatcher = dispatcher;
-    const auto consume = [this](Ref<EventImpl> event) { deliver(std::move(event)); };
-    for (int i = 0; i < 2; ++i) {
-        d_queues.push_back({std::make_shared<ActiveEventImplQueue>(d_dispatcher, consume)});
-    }
 }
 
-SessionEventManager::~SessionEventManager() {
-    stop();
-    if (d_ownDispatcher) (void)d_ownDispatcher->stop();
-}
-
-int SessionEventManager::start() {
+int SessionEventManager::Core::start() {
     if (d_hiMark <= d_loMark) {
         constexpr const char* text =
             "Specified slowConsumerHiwatermark should be sufficiently greater than slowConsumerLoWatermark.";
         ZRK_LOG_TO(d_category, WARN) << text;
         return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "%s", text);
     }
-    if (d_ownDispatcher && d_ownDispatcher->start() != 0) {
+    if (d_ownsDispatcher && d_dispatcher->start() != 0) {
         return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Could not start Dispatcher");
     }
     if (d_dispatcher && !d_dispatcher->isStarted()) {
@@ -60,35 +146,36 @@ int SessionEventManager::start() {
     return 0;
 }
 
-void SessionEventManager::stop() {
-    {
-        LockGuard guard(d_mutex);
-        d_isStopped = true;
-    }
-    removeAllEvents();
+void SessionEventManager::Core::close() {
     LockGuard guard(d_mutex);
-    d_isLastEventDelivered = true;  // there won't be any
-    d_lastEventDelivered.broadcast();
+    d_isStopped = d_isClosed = true;
+    d_changed.broadcast();
+}
+
+void SessionEventManager::Core::stop() {
+    close();
+    std::deque<Ref<EventImpl>> dropped[2];  // outlive the guard: their end can call the application
+    Ref<DataLossEvent> dataLoss[2];
+    LockGuard guard(d_mutex);
+    while (isHandlerRunning()) d_changed.wait(d_mutex);
+    for (const QueueId id : {STATUS, DATA}) {
+        dropped[id].swap(d_queues[id].events);
+        dataLoss[id] = std::move(d_queues[id].dataLoss);
+    }
+    dropped[STATUS].push_back(std::move(d_finalEvent));
     ZRK_LOG_TO(d_category, DEBUG) << "Stopped. " << std::exchange(d_numPending, 0)
                                   << " pending events from session dropped.";
 }
 
-// The events are destroyed with no lock held: that can call the application.
-void SessionEventManager::removeAllEvents() {
-    for (const Queue& queue : d_queues) queue.events->removeAll();
-}
-
 // ---- In
 
-EventPublisher SessionEventManager::statusPublisher() { return publisher(&d_queues.front(), true); }
-EventPublisher SessionEventManager::eventPublisher() { return publisher(&d_queues.back(), false); }
-EventPublisher SessionEventManager::forcedEventPublisher() { return publisher(&d_queues.back(), true); }
-
-EventPublisher SessionEventManager::publisher(Queue* queue, bool isForced) {
-    return [this, queue, isForced](Ref<EventImpl> event) { return publish(std::move(event), *queue, isForced); };
+EventPublisher SessionEventManager::Core::publisher(QueueId id, bool isForced) {
+    return [self = shared_from_this(), &queue = d_queues[d_handler ? id : STATUS], isForced](Ref<EventImpl> event) {
+        return self->publish(std::move(event), queue, isForced);
+    };
 }
 
-PublishResult::Enum SessionEventManager::publish(Ref<EventImpl> event, Queue& queue, bool isForced) {
+PublishResult::Enum SessionEventManager::Core::publish(Ref<EventImpl> event, Queue& queue, bool isForced) {
     Ref<EventImpl> replaced;  // outlives the guard
     LockGuard guard(d_mutex);
     if (d_isStopped) {
@@ -105,7 +192,7 @@ PublishResult::Enum SessionEventManager::publish(Ref<EventImpl> event, Queue& qu
     return isForced ? PublishResult::QUEUED : PublishResult::SLOW;
 }
 
-bool SessionEventManager::drop(const EventImpl& event, Queue& queue, Ref<EventImpl>* replaced) {
+bool SessionEventManager::Core::drop(const EventImpl& event, Queue& queue, Ref<EventImpl>* replaced) {
     const auto* const droppable = dynamic_cast<const DroppableEvent*>(&event);
     if (!droppable) return false;
     if (!queue.isDataLossLast || !queue.dataLoss->absorb(event)) {
@@ -120,13 +207,22 @@ bool SessionEventManager::drop(const EventImpl& event, Queue& queue, Ref<EventIm
     return true;
 }
 
-void SessionEventManager::pushBack(Ref<EventImpl> event, Queue& queue) {
+void SessionEventManager::Core::pushBack(Ref<EventImpl> event, Queue& queue) {
     ++d_numPending;
     queue.isDataLossLast = false;
-    queue.events->pushBack(std::move(event));
+    queue.events.push_back(std::move(event));
+    announce(queue);
 }
 
-void SessionEventManager::markSlowConsumer() {
+// Sees to it that somebody takes the queue's events.
+void SessionEventManager::Core::announce(Queue& queue) {
+    if (!d_handler) return d_changed.signal();
+    if (queue.hasJob) return;
+    queue.hasJob = d_dispatcher->enqueueJob([self = shared_from_this(), &queue] { self->runJob(queue); }) == 0;
+    if (!queue.hasJob) ZRK_LOG_TO(d_category, ERROR) << "The dispatcher refuses to deliver events.";
+}
+
+void SessionEventManager::Core::markSlowConsumer() {
     d_isSlow = true;
     ZRK_LOG_TO(d_category, WARN) << "Marking Session as slow because current number of pending events = "
                                  << d_numPending << " exceed the slowConsumerWarningHiThreshold option set to "
@@ -134,7 +230,7 @@ void SessionEventManager::markSlowConsumer() {
     publishAdminMessage(d_messages.slowConsumerWarning());
 }
 
-void SessionEventManager::clearSlowConsumer() {
+void SessionEventManager::Core::clearSlowConsumer() {
     d_isSlow = false;
     ZRK_LOG_TO(d_category, DEBUG) << "Session is no longer slow because current number of pending events = "
                                   << d_numPending
@@ -147,101 +243,170 @@ void SessionEventManager::clearSlowConsumer() {
 }
 
 // Ahead of everything that is pending. Messages that the application hasn't read yet share one event.
-void SessionEventManager::publishAdminMessage(Ref<zrkapi_Message> message) {
+void SessionEventManager::Core::publishAdminMessage(Ref<zrkapi_Message> message) {
     if (d_adminEvent) return d_adminEvent->addMessage(std::move(message));
     d_adminEvent = make<SimpleEventList>(ZRKAPI_EVENTTYPE_ADMIN);
     d_adminEvent->addMessage(std::move(message));
     ++d_numPending;
-    d_queues.front().events->pushFront(d_adminEvent);
+    d_queues[STATUS].events.push_front(d_adminEvent);
+    announce(d_queues[STATUS]);
 }
 
-void SessionEventManager::enqueueFinalEvent(Ref<EventImpl> event) {
+void SessionEventManager::Core::enqueueFinalEvent(Ref<EventImpl> event) {
     LockGuard guard(d_mutex);
     if (d_isStopped) return;
     ZRK_LOG_TO(d_category, DEBUG) << "Final event enqued";
     d_isStopped = true;
-    d_finalEvent = event;
-    if (d_numPending == 0) pushBack(std::move(event), d_queues.front());
+    d_finalEvent = std::move(event);
+    releaseFinalEvent();
+    if (d_handler) d_changed.broadcast();
+}
+
+void SessionEventManager::Core::releaseFinalEvent() {
+    if (d_finalEvent && d_numPending == 0 && !isHandlerRunning()) pushBack(d_finalEvent, d_queues[STATUS]);
 }
 
 // ---- Out
 
-// On the thread that has taken the event out of its queue, before the application has it.
-void SessionEventManager::onEventDequeued(EventImpl& event) {
-    event.beforeDelivery();
-
-    LockGuard guard(d_mutex);
-    if (d_numPending > 0) --d_numPending;
-    if (&event == d_adminEvent.get()) d_adminEvent = nullptr;
-    if (&event == d_finalEvent.get()) {
+Ref<EventImpl> SessionEventManager::Core::takeFirst(Queue& queue) {
+    Ref<EventImpl> event = std::move(queue.events.front());
+    queue.events.pop_front();
+    --d_numPending;
+    if (event.get() == d_adminEvent.get()) d_adminEvent = nullptr;
+    if (event == d_finalEvent) {
         ZRK_LOG_TO(d_category, INFO) << "Last event delivered";
         d_finalEvent = nullptr;
-        d_isLastEventDelivered = true;
-        d_lastEventDelivered.broadcast();
     }
     if (d_isSlow && d_numPending <= d_loMark) clearSlowConsumer();
-    if (d_numPending == 0 && d_finalEvent) pushBack(d_finalEvent, d_queues.front());
+    releaseFinalEvent();
+    return event;
 }
 
-void SessionEventManager::deliver(Ref<EventImpl> event) {
-    onEventDequeued(*event);
-    if (!event->isInternal()) d_handler(std::move(event));
-}
-
-// In place of the dispatcher, whose jobs then find nothing to do.
-void SessionEventManager::deliverTheRest() {
-    LockGuard guard(d_mutex);
-    if (std::exchange(d_isRestTakenOver, true)) return;
-    guard.unlock();
-    for (const Queue& queue : d_queues) {
-        for (Ref<EventImpl>& event : queue.events->removeAll()) deliver(std::move(event));
-    }
-    guard.lock();
-    Ref<EventImpl> finalEvent = d_finalEvent;  // when it was behind others, its queue hasn't taken it any more
-    guard.unlock();
-    if (finalEvent) deliver(std::move(finalEvent));
-}
-
-void SessionEventManager::waitForLastEvent() {
-    if (!d_dispatcher) return;
-    if (d_dispatcher->isOwnThread()) deliverTheRest();
-    {
-        LockGuard guard(d_mutex);
-        while (!d_isLastEventDelivered) d_lastEventDelivered.wait(d_mutex);
-    }
-    removeAllEvents();
-}
-
-Ref<EventImpl> SessionEventManager::nextEvent(unsigned timeoutMs) {
-    if (d_dispatcher) return nullptr;
-    EventFifo& events = *d_queues.front().events;
-    std::optional<qors::TimeInterval> deadline;  // the clock is read only when there is a reason to wait
+Ref<EventImpl> SessionEventManager::Core::tryRead() {
     while (true) {
-        Ref<EventImpl> event = timeoutMs == 0 ? events.popFront() : events.tryPopFront();
-        if (!event) {
-            if (!deadline) deadline = qors::SystemTime::nowMonotonicClock() + std::chrono::milliseconds(timeoutMs);
-            event = events.timedPopFront(*deadline);
+        Ref<EventImpl> event;  // outlives the guards
+        LockGuard turn(d_readerMutex);
+        {
+            LockGuard guard(d_mutex);
+            if (d_queues[STATUS].events.empty()) return nullptr;
+            event = takeFirst(d_queues[STATUS]);
         }
-        if (!event) return make<SimpleEventList>(ZRKAPI_EVENTTYPE_TIMEOUT);
-        onEventDequeued(*event);
+        event->beforeDelivery();
         if (!event->isInternal()) return event;
     }
 }
 
-int SessionEventManager::tryNextEvent(Ref<EventImpl>* event) {
-    if (d_dispatcher) return -1;
-    while (Ref<EventImpl> next = d_queues.front().events->tryPopFront()) {
-        onEventDequeued(*next);
-        if (next->isInternal()) continue;
-        *event = std::move(next);
-        return 0;
+Ref<EventImpl> SessionEventManager::Core::read(unsigned timeoutMs) {
+    std::optional<qors::TimeInterval> deadline;  // the clock is read only when there is a reason to wait
+    while (true) {
+        if (Ref<EventImpl> event = tryRead()) return event;
+        if (timeoutMs != 0 && !deadline) {
+            deadline = qors::SystemTime::nowMonotonicClock() + std::chrono::milliseconds(timeoutMs);
+        }
+        LockGuard guard(d_mutex);
+        while (d_queues[STATUS].events.empty()) {
+            if (d_isClosed) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session is destroyed"), nullptr;
+            if (!deadline) {
+                d_changed.wait(d_mutex);
+            } else if (d_changed.timedWait(d_mutex, *deadline) != 0 && d_queues[STATUS].events.empty()) {
+                return make<SimpleEventList>(ZRKAPI_EVENTTYPE_TIMEOUT);
+            }
+        }
     }
-    return 1;
 }
 
-uint64_t SessionEventManager::numPendingEvents() const {
+void SessionEventManager::Core::runJob(Queue& queue) {
     LockGuard guard(d_mutex);
-    return d_numPending;
+    for (unsigned count = 1; handleFirst(queue); ++count) {
+        if (count % EVENTS_PER_TURN == 0 && !d_isClosed && !queue.events.empty() &&
+            d_dispatcher->numPendingJobs() > 0) {
+            queue.hasJob = false;
+            return announce(queue);
+        }
+    }
+    queue.hasJob = false;
 }
+
+// False when there is nothing to do for this thread. Releases the mutex meanwhile.
+bool SessionEventManager::Core::handleFirst(Queue& queue) {
+    if (queue.events.empty() || queue.isBeingHandled || d_isClosed) return false;
+    queue.isBeingHandled = true;
+    Ref<EventImpl> event = takeFirst(queue);
+    d_mutex.unlock();
+
+    std::function<void()> afterwards;
+    {
+        HandlerCall call(this);
+        event->beforeDelivery();
+        if (!event->isInternal()) d_handler(std::move(event));
+        event = nullptr;
+        afterwards = std::move(call.afterwards);
+    }
+
+    d_mutex.lock();
+    queue.isBeingHandled = false;
+    if (d_isStopped) {
+        releaseFinalEvent();
+        d_changed.broadcast();
+    }
+    if (afterwards) {
+        d_mutex.unlock();
+        std::exchange(afterwards, nullptr)();
+        d_mutex.lock();
+    }
+    return true;
+}
+
+void SessionEventManager::Core::waitForLastEvent() {
+    if (!d_handler) return;
+    const bool isOfDispatcher = d_dispatcher->isOwnThread();
+    LockGuard guard(d_mutex);
+    while (isHandlerRunning() || !(d_isClosed || (d_isStopped && d_numPending == 0))) {
+        if (!isOfDispatcher || !(handleFirst(d_queues[STATUS]) || handleFirst(d_queues[DATA]))) d_changed.wait(d_mutex);
+    }
+}
+
+// ---- The manager
+
+SessionEventManager::SessionEventManager(const Settings& settings, Messages messages, Handler handler,
+                                         Ref<EventDispatcherImpl> dispatcher)
+    : d_core(std::make_shared<Core>(settings, std::move(messages), std::move(handler), std::move(dispatcher))) {}
+
+SessionEventManager::~SessionEventManager() {
+    stop();
+    d_core->releaseDispatcher();
+}
+
+int SessionEventManager::start() { return d_core->start(); }
+void SessionEventManager::stop() { d_core->stop(); }
+void SessionEventManager::close() { d_core->close(); }
+
+EventPublisher SessionEventManager::statusPublisher() { return d_core->publisher(Core::STATUS, true); }
+EventPublisher SessionEventManager::eventPublisher() { return d_core->publisher(Core::DATA, false); }
+EventPublisher SessionEventManager::forcedEventPublisher() { return d_core->publisher(Core::DATA, true); }
+
+void SessionEventManager::enqueueFinalEvent(Ref<EventImpl> event) { d_core->enqueueFinalEvent(std::move(event)); }
+void SessionEventManager::waitForLastEvent() { d_core->waitForLastEvent(); }
+
+bool SessionEventManager::isInHandler() const { return HandlerCall::find(d_core.get()); }
+
+void SessionEventManager::runAfterHandler(std::function<void()> job) {
+    HandlerCall::find(d_core.get())->afterwards = std::move(job);
+}
+
+Ref<EventImpl> SessionEventManager::nextEvent(unsigned timeoutMs) {
+    if (!d_core->hasHandler()) return d_core->read(timeoutMs);
+    return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "nextEvent cannot be used in conjunction with a event handler"), nullptr;
+}
+
+int SessionEventManager::tryNextEvent(Ref<EventImpl>* event) {
+    if (d_core->hasHandler()) return -1;
+    Ref<EventImpl> next = d_core->tryRead();
+    if (!next) return 1;
+    *event = std::move(next);
+    return 0;
+}
+
+uint64_t SessionEventManager::numPendingEvents() const { return d_core->numPendingEvents(); }
 
 }  // namespace Tarnwell

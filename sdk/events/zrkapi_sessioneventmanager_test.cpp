@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
 #include <thread>
 
 #include "qormt_latch.h"
@@ -243,6 +244,53 @@ TEST(SessionEventManager, deliversTheRestOnAThreadOfTheDispatcherThatWaitsForIt)
             EXPECT_EQ(handled.back(), "end");
         }
     }
+}
+
+TEST(SessionEventManager, keepsTheFinalEventBackUntilTheHandlerHasReturnedFromAllOthers) {
+    const Ref<EventDispatcherImpl> dispatcher = make<EventDispatcherImpl>(2);
+    qormt::Latch isCalled(1), mayReturn(1);
+    std::atomic<bool> hasReturned{false};
+    const auto handle = [&](const Ref<EventImpl>& event) {
+        if (event->eventType() != ZRKAPI_EVENTTYPE_SUBSCRIPTION_DATA) {
+            EXPECT_TRUE(hasReturned);
+            return;
+        }
+        isCalled.arrive();
+        mayReturn.wait();
+        hasReturned = true;
+    };
+    SessionEventManager events({}, makeMessages(), handle, dispatcher);
+    events.eventPublisher()(make<TestData>());
+    isCalled.wait();
+    events.enqueueFinalEvent(makeStatus("end"));
+    ASSERT_EQ(dispatcher->enqueueJob([&] { mayReturn.arrive(); }), 0);  // behind the final event, if that is out
+    events.waitForLastEvent();
+}
+
+TEST(SessionEventManager, waitsForAHandlerThatAnotherWaiterIsRunning) {
+    const Ref<EventDispatcherImpl> dispatcher = make<EventDispatcherImpl>(1);
+    qormt::Latch isCalled(1), mayReturn(1), isDone(1);
+    const auto handle = [&](const Ref<EventImpl>&) {
+        isCalled.arrive();
+        mayReturn.wait();
+    };
+    SessionEventManager events({}, makeMessages(), handle, dispatcher);
+    const auto end = [&] {
+        events.enqueueFinalEvent(makeStatus("end"));
+        events.waitForLastEvent();
+        isDone.arrive();
+    };
+    ASSERT_EQ(dispatcher->enqueueJob(end), 0);
+    isCalled.wait();
+    const auto waiting = std::async(std::launch::async, [&] { events.waitForLastEvent(); });
+    EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+    mayReturn.arrive();
+    isDone.wait();
+}
+
+TEST(SessionEventManager, hasPublishersThatOutliveIt) {
+    const EventPublisher publish = SessionEventManager({}, makeMessages()).statusPublisher();
+    EXPECT_EQ(publish(makeStatus("late")), PublishResult::STOPPED);
 }
 
 TEST(SessionEventManager, stopsWhenTheHandlerHasReturned) {

@@ -1,7 +1,7 @@
 // The exported functions of consumer sessions. What they share with provider sessions is done by the abstract session.
 #include "zrkapi_correlationid.h"
 #include "zrkapi_export.h"
-#include "zrkapi_sessionimpl.h"
+#include "zrkapi_sessionlife.h"
 #include "zrkapi_subscriptionlistimpl.h"
 
 using namespace Tarnwell;
@@ -10,17 +10,14 @@ namespace {
 
 SessionImpl& implementation(zrkapi_Session* session) { return *static_cast<SessionImpl*>(session); }
 
-// This and the next keep the session: while they wait, another thread may end that by destroying it.
 int start(zrkapi_Session* session, bool isAsync) {
     if (int rc = nonNull({{session, "Null session"}})) return rc;
-    const Ref<zrkapi_Session> kept(isAsync ? nullptr : session);
-    return exported([&] { return implementation(session).start(isAsync); });
+    return SessionLife::start(&implementation(session), isAsync);
 }
 
 int stop(zrkapi_Session* session, bool isAsync) {
     if (int rc = nonNull({{session, "Null session"}})) return rc;
-    const Ref<zrkapi_Session> kept(isAsync ? nullptr : session);
-    return exported([&] { return implementation(session).stop(isAsync), 0; });
+    return SessionLife::stop(&implementation(session), isAsync);
 }
 
 // No session has any subscription yet.
@@ -43,11 +40,7 @@ zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions* options, zrkapi_Eve
     });
 }
 
-void zrkapi_Session_destroy(zrkapi_Session* session) {
-    if (!session) return;
-    stop(session, false);
-    session->release();
-}
+void zrkapi_Session_destroy(zrkapi_Session* session) { SessionLife::destroy(static_cast<SessionImpl*>(session)); }
 
 int zrkapi_Session_start(zrkapi_Session* session) { return start(session, false); }
 int zrkapi_Session_startAsync(zrkapi_Session* session) { return start(session, true); }
@@ -56,22 +49,12 @@ int zrkapi_Session_stopAsync(zrkapi_Session* session) { return stop(session, tru
 
 int zrkapi_Session_nextEvent(zrkapi_Session* session, zrkapi_Event** event, unsigned int timeoutMs) {
     if (int rc = nonNull({{session, "Null session"}, {event, "Null event pointer"}})) return rc;
-    return exported([&] {
-        *event = implementation(session).events().nextEvent(timeoutMs).detach();
-        return *event
-                   ? 0
-                   : fail(ZRKAPI_ERROR_ILLEGAL_STATE, "nextEvent cannot be used in conjunction with a event handler");
-    });
+    return SessionLife::nextEvent(&implementation(session), event, timeoutMs);
 }
 
 int zrkapi_Session_tryNextEvent(zrkapi_Session* session, zrkapi_Event** event) {
     if (int rc = nonNull({{session, "Null session"}, {event, "Null event pointer"}})) return rc;
-    return exported([&] {
-        Ref<EventImpl> next;
-        const int rc = implementation(session).events().tryNextEvent(&next);
-        if (rc == 0) *event = next.detach();
-        return rc;
-    });
+    return SessionLife::tryNextEvent(&implementation(session), event);
 }
 
 int zrkapi_Session_subscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, zrkapi_Identity*, const char*,

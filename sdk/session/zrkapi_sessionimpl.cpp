@@ -238,11 +238,11 @@ void SessionImpl::stopTimerScheduler() {
 
 bool SessionImpl::flushPublishedEvents(unsigned timeoutMs) {
     const TimeInterval deadline = qors::SystemTime::nowMonotonicClock() + milliseconds(timeoutMs);
-    while (d_platformProxy->hasPendingWrites()) {
+    for (milliseconds pause(1); d_platformProxy->hasPendingWrites(); pause = std::min(2 * pause, milliseconds(100))) {
         const TimeInterval now = qors::SystemTime::nowMonotonicClock();
         if (now >= deadline) return false;
         LockGuard guard(d_mutex);
-        (void)d_changed.timedWait(d_mutex, std::min(deadline, now + milliseconds(100)));
+        (void)d_changed.timedWait(d_mutex, std::min(deadline, now + pause));
     }
     return true;
 }

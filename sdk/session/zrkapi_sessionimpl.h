@@ -57,6 +57,8 @@ public:
     // not for the handler itself.
     void stop(bool isAsync);
 
+    SessionImpl& inner() { return *this; }
+    bool isInherited() const { return d_internalDispatcher->isInherited(); }  // by a forked child
     State state() const { return d_state; }
     SessionEventManager& events() { return *d_eventManager; }
     const EventPublisher& statusPublisher() const { return d_statusPublisher; }

@@ -1,6 +1,7 @@
 #include "zrkapi_sessionimpl.h"
 
 #include <gmock/gmock.h>
+#include <sys/wait.h>
 
 #include <thread>
 
@@ -263,6 +264,71 @@ TEST(SessionImpl, letsItsHandlerCallItWhileItIsDestroyed) {
     };
     EXPECT_EQ(zrkapi_Session_startAsync(session), 0);
     application.destroy();
+}
+
+TEST(SessionImpl, letsGoOfThreadsThatWaitForEventsWhenItIsDestroyed) {
+    Application application(READING, "C");
+    const Ref<SessionImpl> session(application.session());  // for readers that begin late
+    ASSERT_EQ(session->start(false), 0);
+    std::atomic<int> numEvents{0};
+    const auto read = [&](unsigned timeoutMs) {
+        zrkapi_Event* event = nullptr;
+        int rc = 0;
+        for (; (rc = zrkapi_Session_nextEvent(session.get(), &event, timeoutMs)) == 0; ++numEvents) {
+            zrkapi_Event_release(event);
+        }
+        EXPECT_TRUE(failsWith(rc, ZRKAPI_ERROR_ILLEGAL_STATE, "Session is destroyed"));
+    };
+    std::thread readers[] = {std::thread(read, 0), std::thread(read, 3'600'000)};
+    application.destroy();
+    for (std::thread& reader : readers) reader.join();
+    EXPECT_EQ(numEvents, 4);
+}
+
+TEST(SessionImpl, stopsWithoutWaitingInItsOwnHandler) {
+    Application application(HANDLER, "C");
+    zrkapi_Session* const session = application.session();
+    application.onEvent = [&] {
+        if (application.session()->state() != SessionImpl::STARTED) return;
+        EXPECT_EQ(zrkapi_Session_stop(session), ZRKAPI_ERROR_ILLEGAL_STATE);
+    };
+    ASSERT_EQ(zrkapi_Session_startAsync(session), 0);
+    EXPECT_THAT(application.names("SessionTerminated"), testing::Contains("SessionConnectionDown"));
+    EXPECT_EQ(zrkapi_Session_stop(session), 0);
+}
+
+TEST(SessionImpl, goesAfterTheHandlerThatHasDestroyedIt) {
+    for (const char* script : {"C", "F"}) {
+        const auto network = std::make_shared<TestNetwork>(script);
+        std::promise<void> isGone;
+        int numEvents = 0;
+        {
+            const std::shared_ptr<void> witness(nullptr, [&](void*) { isGone.set_value(); });
+            const auto destroy = [&, witness](const Ref<EventImpl>&, SessionImpl* session) {
+                ++numEvents;
+                zrkapi_Session_destroy(session);
+            };
+            ASSERT_EQ(
+                zrkapi_Session_startAsync(make<SessionImpl>(SessionImpl::Settings{{}, network, destroy}).detach()), 0);
+        }
+        isGone.get_future().wait();
+        EXPECT_EQ(numEvents, 1) << script;
+    }
+}
+
+TEST(SessionImpl, isLeftAloneByAForkedChild) {
+    Application application(HANDLER, "C");
+    ASSERT_EQ(zrkapi_Session_start(application.session()), 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        const int rc = zrkapi_Session_stop(application.session());
+        application.destroy();
+        _exit(rc);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(application.session()->state(), SessionImpl::STARTED);
 }
 
 TEST(SessionImpl, saysWhatIsNotBuiltYet) {

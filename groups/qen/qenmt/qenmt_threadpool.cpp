@@ -23,6 +23,7 @@ public:
     }
 
     int start();
+    int keepThread();
     int enqueueJob(Job& job);
     void drain();
     void stop(bool runsQueuedJobs);
@@ -52,7 +53,8 @@ private:
     bool waitForJob() REQUIRES(d_mutex);  // false: the worker has to end
     void wakeWorker() REQUIRES(d_mutex);
 
-    const int d_minThreads, d_maxThreads;
+    int d_minThreads GUARDED_BY(d_mutex);
+    const int d_maxThreads;
     qors::TimeInterval d_maxIdleTime;
 
     std::deque<Job> d_jobs GUARDED_BY(d_mutex);
@@ -77,6 +79,13 @@ int ThreadPool::Core::start() {
             return -1;
         }
     }
+    return 0;
+}
+
+int ThreadPool::Core::keepThread() {
+    LockGuard guard(d_mutex);
+    if (d_enabled && numThreads() == 0 && startWorker() != 0) return -1;
+    d_minThreads = std::max(d_minThreads, 1);
     return 0;
 }
 
@@ -199,6 +208,7 @@ ThreadPool::ThreadPool(const qormt::ThreadAttributes& attributes, int minThreads
 ThreadPool::~ThreadPool() { shutdown(); }
 
 int ThreadPool::start() { return d_core->start(); }
+int ThreadPool::keepThread() { return d_core->keepThread(); }
 
 int ThreadPool::enqueueJob(Job job) {
     QORS_ASSERT_OPT(job);

@@ -21,6 +21,9 @@ public:
 
     [[nodiscard]] int start();  // 0, or -1 when the threads can't be had
 
+    // From now on a pool that is started keeps a thread, so that it refuses no job. 0, or -1 when none can be had.
+    [[nodiscard]] int keepThread();
+
     // 0, or -1: the job will never run, since the pool isn't started or can't have a thread. Jobs start in the order in
     // which they come.
     [[nodiscard]] int enqueueJob(Job job);

@@ -3,10 +3,10 @@
 #include <pthread.h>
 #include <unistd.h>
 
-#include "qorim_printer.h"
 #include "qenb_print.h"
 #include "qent_epochutil.h"
 #include "qent_timesource.h"
+#include "qorim_printer.h"
 #include "qutl_text.h"
 
 namespace Tarnwell::qutl {
