@@ -1,11 +1,17 @@
 // An identity: the user or application that the network has authorized, and what it may use. Any thread may ask while
-// the network's answers change it.
+// the network's answers change it, and under any lock: it calls nobody.
 #pragma once
 
+#include <array>
+#include <map>
 #include <optional>
 #include <span>
+#include <string>
 #include <unordered_set>
+#include <vector>
 
+#include "apimsg_identityrecord.h"
+#include "apimsg_messageoptionapiidentwireformat.h"
 #include "apimsg_messageprolog.h"
 #include "qormt_readerwriterlock.h"
 #include "zrkapi_connectioncontext.h"
@@ -15,34 +21,82 @@ namespace Tarnwell {
 
 class UserHandleImpl : public zrkapi_Identity {
 public:
-    // A new identity has none.
-    struct Rights {
-        bool isAuthorized = false;
-        int seatType = -1;  // -1: not known
-        std::unordered_set<int> serviceIds;
-        std::unordered_set<int> catalogIds;
-        std::unordered_set<int> entitlementIds;
+    // What it may consume. What it may publish is the network's to check.
+    struct Entitlements {
+        std::vector<int> serviceCodes{};
+        std::vector<int> catalogIds{};
+        std::vector<int> entitlementIds{};
     };
-    void setRights(Rights rights);
 
+    // How the network knows it: a number that no other identity of the process has, and a random one, as they travel.
+    using Id = std::array<char, 8>;
+    const Id& id() const { return d_id; }
+
+    // ---- What the network has said
+
+    // With the header of a success. One that doesn't say who the identity is changes nothing.
+    void setAuthorization(const ConnectionContext& connection, const apimsg::MessageProlog& header);
+    void setEncryptedAuthInfo(int type, std::string_view token);
+    void suppressEncryptedAuthInfo(bool isSuppressed);
+    void setEntitlements(const Entitlements& entitlements);
+    void addEntitlements(const Entitlements& entitlements);
+
+    void removeConnection(const ConnectionContext& connection);  // it stays authorized, even without any
+    void withdrawAuthorization();                                // on all connections
+
+    // ---- Questions
+
+    bool isAuthorized() const;
+    bool isAuthorizedOn(const ConnectionContext& connection) const;
+    bool mayBeUsedOn(const ConnectionContext& connection) const;   // not where it is authorized on others only
+    std::vector<ConnectionContext> authorizedConnections() const;  // ascending
+    int authorizationServiceCode() const;                          // of who has authorized it last; -1 at first
     int seatType() const;
-
-    // Not where it is authorized on other connections only.
-    bool mayBeUsedOn(const ConnectionContext&) const { return true; }
-    // Writes who it is on that connection into a request's header, in place of what that says so far.
-    void replaceAuthorization(apimsg::MessageProlog*, const ConnectionContext&) const {}
 
     // Services that stand in a catalog are granted by their catalog id to identities that have any; all others are free
     // for every authorized identity, unless a bit of the service id says that the id itself must be granted.
     bool isAuthorizedForService(int serviceId, std::optional<int> catalogId) const;
 
-    // Whether the identity has all these entitlements. Those that it hasn't go into `failed` while there is room;
-    // numFailed becomes their number.
-    bool checkEntitlements(std::span<const int> ids, std::span<int> failed, int* numFailed) const;
+    // Whether the identity is authorized for the service and has all these entitlements. Only if it is authorized, those
+    // that it hasn't go into `failed` while there is room, and numFailed, if not null, becomes their number.
+    bool checkEntitlements(int serviceId, std::optional<int> catalogId, std::span<const int> ids, std::span<int> failed,
+                           int* numFailed) const;
+
+    // ---- Headers
+
+    // Writes who it is on that connection into a request's header, in place of what that says so far.
+    void replaceAuthorization(apimsg::MessageProlog* header, const ConnectionContext& connection) const;
+
+    // For senders that name the identity by credentials of its own.
+    struct Credentials {
+        std::optional<std::string> apiKey{};
+        std::optional<apimsg::MessageOptionApiIdentWireFormat> apiIdent{};
+        bool wantsDatabaseFlags = false;
+    };
+    void setCredentials(Credentials credentials);
+    void appendKeyOption(apimsg::MessageProlog* header) const;
+    void appendAppCredentials(apimsg::MessageProlog* header) const;
+    void appendIdentOptions(apimsg::MessageProlog* header) const;
 
 private:
+    static Id generateId();
+
+    bool grants(int serviceId, std::optional<int> catalogId) const REQUIRES_SHARED(d_lock);
+    void insert(const Entitlements& entitlements) REQUIRES(d_lock);
+
+    const Id d_id = generateId();
+
     mutable qormt::ReaderWriterMutex d_lock;
-    Rights d_rights GUARDED_BY(d_lock);
+    bool d_isAuthorized GUARDED_BY(d_lock) = false;
+    int d_authorizationServiceCode GUARDED_BY(d_lock) = -1;
+    apimsg::IdentityFields d_fields GUARDED_BY(d_lock);
+    std::map<ConnectionContext, std::string> d_userInfos GUARDED_BY(d_lock);  // as each connection has given it
+    std::string d_encryptedAuthInfo GUARDED_BY(d_lock);
+    bool d_suppressesEncryptedAuthInfo GUARDED_BY(d_lock) = false;
+    std::unordered_set<int> d_serviceCodes GUARDED_BY(d_lock);
+    std::unordered_set<int> d_catalogIds GUARDED_BY(d_lock);
+    std::unordered_set<int> d_entitlementIds GUARDED_BY(d_lock);
+    Credentials d_credentials GUARDED_BY(d_lock);
 };
 
 }  // namespace Tarnwell

@@ -74,6 +74,22 @@ int MessageOptionUtil::getIdentification(IdentificationOption* identification, c
     return 0;
 }
 
+std::optional<apimsg::IdentityRecord> MessageOptionUtil::getAuthUserInfo(const MessageProlog& prolog) {
+    const auto option = prolog.findLastOption(OptionType::PROTOCOL_OPTION_AUTH_USER_INFO);
+    if (option == prolog.optionsEnd()) return std::nullopt;
+    if (apimsg::IdentityRecord record; record.load(option->data())) return record;
+    ZRK_LOG(WARN) << "Found Invalid Scoped zuvid prolog =" << prolog;
+    return std::nullopt;
+}
+
+void MessageOptionUtil::putAuthUserInfo(MessageProlog* prolog, const apimsg::IdentityRecord& record) {
+    if (const std::optional<std::string> data = record.store()) {
+        (void)prolog->addOption(OptionType::PROTOCOL_OPTION_AUTH_USER_INFO, *data);
+    } else {
+        ZRK_LOG(INFO) << "Failed to stream out zuvid, " << record;
+    }
+}
+
 void MessageOptionUtil::putApiIdent(MessageProlog* prolog, const ApiIdent& record) {
     (void)prolog->addOption(OptionType::TAIL_OPTION_API_IDENT, record.bytes());
 }

@@ -1,6 +1,7 @@
 // Who has sent a message, from the options of its header.
 #pragma once
 
+#include "apimsg_identityrecord.h"
 #include "apimsg_messageoptionapiidentwireformat.h"
 #include "apimsg_messageoptiontypes.h"
 #include "apimsg_messageprolog.h"
@@ -13,7 +14,11 @@ struct MessageOptionUtil {
     [[nodiscard]] static int getIdentification(apimsg::IdentificationOption* identification,
                                                const apimsg::MessageProlog& prolog, bool* isApiIdent = nullptr);
 
-    // No change where the header has no room.
+    // In whose name it was sent. None where the header doesn't say, or says it wrongly; that is logged.
+    static std::optional<apimsg::IdentityRecord> getAuthUserInfo(const apimsg::MessageProlog& prolog);
+
+    // No change where the header has no room, or the record can't be written.
+    static void putAuthUserInfo(apimsg::MessageProlog* prolog, const apimsg::IdentityRecord& record);
     static void putApiIdent(apimsg::MessageProlog* prolog, const apimsg::MessageOptionApiIdentWireFormat& record);
 };
 

@@ -89,3 +89,15 @@ TEST(MessageOptionUtil, tellsWhatIsMissing) {
 
 }  // namespace
 }  // namespace Tarnwell::apimsgu
+
+TEST(AuthUserInfo, isThatOfTheLastOption) {
+    using Tarnwell::apimsgu::MessageOptionUtil;
+    Tarnwell::apimsg::MessageProlog prolog;
+    MessageOptionUtil::putAuthUserInfo(&prolog, {});
+    EXPECT_EQ(prolog.numOptions(), 0);
+    EXPECT_FALSE(MessageOptionUtil::getAuthUserInfo(prolog));
+    for (const int user : {1, 2}) MessageOptionUtil::putAuthUserInfo(&prolog, {.fields = {.userNumber = user}});
+    EXPECT_EQ(MessageOptionUtil::getAuthUserInfo(prolog).value().fields.userNumber, 2);
+    ASSERT_TRUE(prolog.addOption(13, "junk"));
+    EXPECT_FALSE(MessageOptionUtil::getAuthUserInfo(prolog));
+}
