@@ -441,7 +441,8 @@ int zrkapi_MessageIterator_next(zrkapi_MessageIterator* iterator, zrkapi_Message
 /* An empty queue, without a limit on its length. */
 zrkapi_EventQueue* zrkapi_EventQueue_create(void);
 
-/* Requests that still name the queue are cancelled. */
+/* Requests that still name the queue go on, and nobody sees their events: purge it first to cancel them. Threads that
+ * wait in nextEvent get null, with ZRKAPI_ERROR_ILLEGAL_STATE as their last error. */
 int zrkapi_EventQueue_destroy(zrkapi_EventQueue* queue);
 
 /* The next event, which the caller releases. Waits at most so many milliseconds, then returns an event of type
@@ -451,7 +452,8 @@ zrkapi_Event* zrkapi_EventQueue_nextEvent(zrkapi_EventQueue* queue, int timeoutM
 /* 0 with an event, which the caller releases; 1 when there is none. */
 int zrkapi_EventQueue_tryNextEvent(zrkapi_EventQueue* queue, zrkapi_Event** event);
 
-/* Drops the events in the queue, and cancels the requests that name it. */
+/* Drops the events in the queue, and cancels the requests that name it: no event of theirs comes any more, and their
+ * correlation ids are free. */
 int zrkapi_EventQueue_purge(zrkapi_EventQueue* queue);
 
 /* ---- Event dispatchers ----

@@ -138,7 +138,8 @@ int FieldEncoder::encodeArray(const FieldImpl& array, int tagClass, int tagNumbe
     if (array.numValues() == 0 && !d_encoder.options().encodeEmptyArrays) return 0;
     return d_encoder.encodeConstructed(tagClass, tagNumber, [&] {
         const qutber::BerEncoder::Nesting nesting(&d_encoder);
-        for (size_t i = 0; i < array.numValues(); ++i) {
+        const Slice slice = &array == d_slice.array ? d_slice : Slice{&array, 0, array.numValues()};
+        for (size_t i = slice.first; i < array.numValues() && i - slice.first < slice.count; ++i) {
             if (encodeArrayEntry(array, i) != 0) {
                 d_encoder.logError(tagClass, tagNumber, {}, static_cast<int>(i));
                 return -1;

@@ -16,11 +16,19 @@ public:
     [[nodiscard]] int encode(const FieldImpl& element);
     [[nodiscard]] int encode(const FieldImpl& element, int tagClass, int tagNumber);
 
-    // For those who write only a part of a sequence or array. The member is null where it was never made.
+    // Of this one array, wherever it stands, only so many values are written.
+    void setSlice(const FieldImpl& array, size_t first, size_t count) { d_slice = {&array, first, count}; }
+
+    // The member is null where it was never made.
     [[nodiscard]] int encodeSequenceField(const SchemaFieldDefImpl& definition, const FieldImpl* member);
     [[nodiscard]] int encodeArrayEntry(const FieldImpl& array, size_t index);
 
 private:
+    struct Slice {
+        const FieldImpl* array;
+        size_t first, count;
+    };
+
     int encodeSequence(const FieldImpl& sequence);
     int encodeSelection(const FieldImpl& choice, int tagClass, int tagNumber);
     int encodeArray(const FieldImpl& array, int tagClass, int tagNumber);
@@ -28,6 +36,7 @@ private:
     int encodeDatetime(int datatype, const zrkapi_HighPrecisionDatetime& value, int tagClass, int tagNumber);
 
     qutber::BerEncoder& d_encoder;
+    Slice d_slice{};
 };
 
 class FieldDecoder {

@@ -18,15 +18,26 @@ void EventFifo::pushFront(Ref<EventImpl> event) {
     d_notEmpty.signal();
 }
 
+void EventFifo::close() {
+    qormt::LockGuard guard(d_mutex);
+    d_isClosed = true;
+    d_notEmpty.broadcast();
+}
+
+bool EventFifo::isClosed() {
+    qormt::LockGuard guard(d_mutex);
+    return d_isClosed;
+}
+
 Ref<EventImpl> EventFifo::popFront() {
     qormt::LockGuard guard(d_mutex);
-    while (d_events.empty()) d_notEmpty.wait(d_mutex);
+    while (d_events.empty() && !d_isClosed) d_notEmpty.wait(d_mutex);
     return takeFirst();
 }
 
 Ref<EventImpl> EventFifo::timedPopFront(const qors::TimeInterval& deadline) {
     qormt::LockGuard guard(d_mutex);
-    while (d_events.empty() && d_notEmpty.timedWait(d_mutex, deadline) == 0) {
+    while (d_events.empty() && !d_isClosed && d_notEmpty.timedWait(d_mutex, deadline) == 0) {
     }
     return takeFirst();
 }

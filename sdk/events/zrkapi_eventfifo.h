@@ -18,6 +18,10 @@ public:
     virtual void pushBack(Ref<EventImpl> event);
     virtual void pushFront(Ref<EventImpl> event);
 
+    // From now on nobody waits: an empty queue gives none.
+    void close();
+    bool isClosed();
+
     // Waits as long as it takes.
     Ref<EventImpl> popFront();
     // Waits until a time of the monotonic clock, then gives none.
@@ -35,6 +39,7 @@ protected:
     Events d_events GUARDED_BY(d_mutex);
 
 private:
+    bool d_isClosed GUARDED_BY(d_mutex) = false;
     qormt::Condition d_notEmpty{qors::SystemClockType::e_MONOTONIC};
 };
 

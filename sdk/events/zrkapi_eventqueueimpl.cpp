@@ -10,7 +10,7 @@ Ref<EventImpl> EventQueueImpl::nextEvent(int timeoutMs) {
     qors::TimeInterval deadline = qors::SystemTime::nowMonotonicClock();
     deadline.addMilliseconds(timeoutMs);
     Ref<EventImpl> event = d_events.timedPopFront(deadline);
-    return event ? event : make<SimpleEventList>(ZRKAPI_EVENTTYPE_TIMEOUT);
+    return event || d_events.isClosed() ? event : make<SimpleEventList>(ZRKAPI_EVENTTYPE_TIMEOUT);
 }
 
 void EventQueueImpl::purge() {
@@ -35,6 +35,15 @@ void EventQueueImpl::removePendingRequest(const void* request) {
     removed = d_pendingRequests.extract(request);
 }
 
+void EventQueueImpl::pushBackFor(const void* request, Ref<EventImpl> event, bool isLast) {
+    PendingRequests::node_type removed;  // outlives the guard
+    qormt::LockGuard guard(d_mutex);
+    const auto found = d_pendingRequests.find(request);
+    if (found == d_pendingRequests.end()) return;
+    if (isLast) removed = d_pendingRequests.extract(found);
+    d_events.pushBack(std::move(event));
+}
+
 }  // namespace Tarnwell
 
 using namespace Tarnwell;
@@ -44,14 +53,19 @@ zrkapi_EventQueue* zrkapi_EventQueue_create() {
 }
 
 int zrkapi_EventQueue_destroy(zrkapi_EventQueue* queue) {
-    if (queue) queue->release();
+    if (!queue) return 0;
+    static_cast<EventQueueImpl*>(queue)->close();
+    queue->release();
     return 0;
 }
 
 zrkapi_Event* zrkapi_EventQueue_nextEvent(zrkapi_EventQueue* queue, int timeoutMs) {
     if (nonNull({{queue, "Null EventQueue"}})) return nullptr;
-    return exported(
-        [&]() -> zrkapi_Event* { return static_cast<EventQueueImpl*>(queue)->nextEvent(timeoutMs).detach(); });
+    return exported([&]() -> zrkapi_Event* {
+        Ref<EventImpl> event = Ref(static_cast<EventQueueImpl*>(queue))->nextEvent(timeoutMs);
+        if (!event) fail(ZRKAPI_ERROR_ILLEGAL_STATE, "The EventQueue has been destroyed");
+        return event.detach();
+    });
 }
 
 int zrkapi_EventQueue_tryNextEvent(zrkapi_EventQueue* queue, zrkapi_Event** event) {

@@ -14,17 +14,22 @@ public:
 
     void pushBack(Ref<EventImpl> event) { d_events.pushBack(std::move(event)); }
 
-    // Waits for the next event: without limit when the time-out is 0, else until a TIMEOUT event takes its place.
+    // Waits for the next event: without limit when the time-out is 0, else until a TIMEOUT event takes its place. None
+    // when the application has let go of the queue meanwhile, which it says by close().
     Ref<EventImpl> nextEvent(int timeoutMs);
+    void close() { d_events.close(); }
     Ref<EventImpl> tryNextEvent() { return d_events.tryPopFront(); }
 
-    // Drops the events and cancels the requests whose events would still come.
+    // Drops the events and cancels the pending requests: none of theirs is left, or comes.
     void purge();
 
     // How to cancel the request known here by the address of one of its objects. A second registration of the same
     // request changes nothing.
     void addPendingRequest(const void* request, std::function<void()> cancel);
     void removePendingRequest(const void* request);
+
+    // An event of a pending request, which is no longer pending after its last one. That of another request is dropped.
+    void pushBackFor(const void* request, Ref<EventImpl> event, bool isLast);
 
 private:
     using PendingRequests = std::map<const void*, std::function<void()>>;

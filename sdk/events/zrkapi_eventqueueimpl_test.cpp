@@ -112,6 +112,34 @@ TEST_F(EventQueue, cancelsItsRequestsWhenPurgedAndWhenDestroyed) {
     EXPECT_THAT(cancelled, ElementsAre());
 }
 
+TEST_F(EventQueue, takesNoEventOfARequestThatHasEndedOrIsPurged) {
+    queue->addPendingRequest(this, [] { FAIL(); });
+    for (const int type : {6, 5, 4}) queue->pushBackFor(this, makeEvent(type), type == 5);
+    for (const int type : {6, 5, int(ZRKAPI_EVENTTYPE_TIMEOUT)}) EXPECT_EQ(next(-1), type);
+
+    queue->addPendingRequest(this, [&] { queue->pushBackFor(this, makeEvent(6), false); });  // it was on its way
+    queue->purge();
+    queue->pushBackFor(this, makeEvent(5), true);
+    EXPECT_EQ(next(-1), ZRKAPI_EVENTTYPE_TIMEOUT);
+}
+
+TEST_F(EventQueue, wakesItsReadersWhenItIsDestroyed) {
+    zrkapi_EventQueue* const doomed = zrkapi_EventQueue_create();
+    std::vector<std::jthread> readers;
+    for (const int timeoutMs : {0, 600'000}) {
+        readers.emplace_back([=] {
+            EXPECT_EQ(zrkapi_EventQueue_nextEvent(doomed, timeoutMs), nullptr);
+            EXPECT_STREQ(zrkapi_getLastErrorDescription(ZRKAPI_ERROR_ILLEGAL_STATE),
+                         "The EventQueue has been destroyed");
+        });
+    }
+    for (int numReferences = 0; numReferences != 4; std::this_thread::yield()) {  // until both hold it
+        numReferences = doomed->addRef();
+        doomed->release();
+    }
+    zrkapi_EventQueue_destroy(doomed);
+}
+
 TEST_F(EventQueue, refusesNull) {
     zrkapi_Event* event = nullptr;
     EXPECT_EQ(zrkapi_EventQueue_tryNextEvent(nullptr, &event), ZRKAPI_ERROR_ILLEGAL_ARG);

@@ -1,7 +1,5 @@
 #include "zrkapi_simpleeventlist.h"
 
-#include <span>
-
 namespace Tarnwell {
 namespace {
 
@@ -20,9 +18,11 @@ private:
 
 }  // namespace
 
-Ref<MessageIteratorImpl> SimpleEvent::createMessageIterator() {
-    return make<SimpleEventMessageIterator>(this, std::span(&d_message, 1));
+Ref<MessageIteratorImpl> iterateOver(EventImpl* event, std::span<const Ref<zrkapi_Message>> messages) {
+    return make<SimpleEventMessageIterator>(event, messages);
 }
+
+Ref<MessageIteratorImpl> SimpleEvent::createMessageIterator() { return iterateOver(this, std::span(&d_message, 1)); }
 
 void SimpleEvent::beforeDelivery() {
     if (d_callback) d_callback();
@@ -41,9 +41,7 @@ void SimpleEventList::addCallback(std::function<void()> callback) {
     if (callback) d_callbacks.push_back(std::move(callback));
 }
 
-Ref<MessageIteratorImpl> SimpleEventList::createMessageIterator() {
-    return make<SimpleEventMessageIterator>(this, d_messages);
-}
+Ref<MessageIteratorImpl> SimpleEventList::createMessageIterator() { return iterateOver(this, d_messages); }
 
 void SimpleEventList::beforeDelivery() {
     for (const auto& callback : d_callbacks) callback();

@@ -3,11 +3,15 @@
 #pragma once
 
 #include <functional>
+#include <span>
 #include <vector>
 
 #include "zrkapi_eventimpl.h"
 
 namespace Tarnwell {
+
+// For any event that keeps its messages side by side.
+Ref<MessageIteratorImpl> iterateOver(EventImpl* event, std::span<const Ref<zrkapi_Message>> messages);
 
 // With one message, or none.
 class SimpleEvent : public EventImpl {

@@ -2,6 +2,8 @@
 // event without messages.
 #pragma once
 
+#include <mutex>
+
 #include "qenbb_blob.h"
 #include "zrkapi_correlationid.h"
 #include "zrkapi_eventimpl.h"
@@ -15,8 +17,21 @@ public:
     ResponseEventImpl(int encoding, const qenbb::Blob& payload, const OwnedCorrelationId& id, int eventType,
                       Ref<ServiceImpl> service, const ServiceImplOperation& operation);
 
-    int eventType() const override;
+    int eventType() const override { return d_eventType; }
     Ref<MessageIteratorImpl> createMessageIterator() override;
+
+private:
+    Ref<zrkapi_Message> decode() const;
+
+    const int d_encoding;
+    const qenbb::Blob d_payload;
+    const OwnedCorrelationId d_id;
+    const int d_eventType;
+    const Ref<ServiceImpl> d_service;
+    const ServiceImplOperation& d_operation;
+
+    std::once_flag d_decoding;
+    Ref<zrkapi_Message> d_message;
 };
 
 }  // namespace Tarnwell

@@ -1,7 +1,9 @@
 // Functions of the session that need no session.
 #pragma once
 
-#include "qenbb_blob.h"
+#include "qenbb_blobstreambuf.h"
+#include "qutber_berdecoder.h"
+#include "qutber_berencoder.h"
 #include "zrkapi_eventimpl.h"
 #include "zrkapi_messageimpl.h"
 #include "zrkapi_requestimpl.h"
@@ -23,6 +25,27 @@ struct SessionUtil {
     static void logCorrelationIds(const ServiceImpl& service, EventImpl& event);
     static void logCorrelationId(const RequestImpl& request, const zrkapi_CorrelationId& id);
     static void logHeldCorrelationId(const ServiceImpl& service, const MessageImpl& message, bool withTopic);
+    static void logCancellation(const ServiceImpl& service, const zrkapi_CorrelationId& id);
+
+private:
+    static int logFailure(const qutber::BerEncoder& encoder, int rc);
+    static int logFailure(const qutber::BerDecoder& decoder, int rc);
 };
+
+template <class T>
+int SessionUtil::berEncode(qenbb::Blob* blob, const T& value) {
+    qenbb::OutBlobStreamBuf stream(blob);
+    qutber::BerEncoder encoder;
+    const int rc = encoder.encode(&stream, value);
+    return rc == 0 ? 0 : logFailure(encoder, rc);
+}
+
+template <class T>
+int SessionUtil::berDecode(T* value, const qenbb::Blob& blob) {
+    qenbb::InBlobStreamBuf stream(&blob);
+    qutber::BerDecoder decoder;
+    const int rc = decoder.decode(&stream, value);
+    return rc == 0 ? 0 : logFailure(decoder, rc);
+}
 
 }  // namespace Tarnwell

@@ -130,20 +130,6 @@ ServiceImpl& impl(zrkapi_Service* service) { return *static_cast<ServiceImpl*>(s
 const char* nameOf(zrkapi_Service* service) { return impl(service).name.string().c_str(); }
 
 // Finds the operation of a new request, which is either an authorization operation or not.
-int checkOperation(zrkapi_Service* service, const char* name, bool isAuthorization) {
-    const ServiceImplOperation* const operation = impl(service).findOperation(name);
-    if (!operation) {
-        return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "%s '%s' was not found on service '%s.'",
-                    isAuthorization ? "Authorization operation" : "Operation", name, nameOf(service));
-    }
-    if (operation->isAuthorizationRequest == isAuthorization) return 0;
-    return fail(ZRKAPI_ERROR_ILLEGAL_ARG,
-                isAuthorization
-                    ? "Attempt to create authorization request for non-authorization operation '%s' on service '%s'."
-                    : "Attempt to create non-authorization request for authorization operation '%s' on service '%s'.",
-                name, nameOf(service));
-}
-
 int checkRegistered(zrkapi_Service* service, const char* eventKind) {
     if (impl(service).registeredForPublishing) return 0;
     return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Attempt to create %s event for non-registered service '%s'", eventKind,
@@ -228,22 +214,6 @@ int zrkapi_Service_addRef(zrkapi_Service* service) {
 
 void zrkapi_Service_release(zrkapi_Service* service) {
     if (service) service->release();
-}
-
-int zrkapi_Service_createRequest(zrkapi_Service* service, zrkapi_Request** request, const char* operationName) {
-    if (int rc = nonNull(
-            {{service, "Null handle"}, {request, "Null request pointer"}, {operationName, "Null operation name"}})) {
-        return rc;
-    }
-    if (int rc = checkOperation(service, operationName, false)) return rc;
-    return notBuilt("zrkapi_Service_createRequest");
-}
-
-int zrkapi_Service_createAuthorizationRequest(zrkapi_Service* service, zrkapi_Request** request,
-                                              const char* operationName) {
-    if (int rc = nonNull({{service, "Null handle"}, {request, "Null request pointer"}})) return rc;
-    if (int rc = checkOperation(service, operationName ? operationName : "AuthorizationRequest", true)) return rc;
-    return notBuilt("zrkapi_Service_createAuthorizationRequest");
 }
 
 int zrkapi_Service_createPublishEvent(zrkapi_Service* service, zrkapi_Event** event) {

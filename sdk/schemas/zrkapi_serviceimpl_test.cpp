@@ -20,7 +20,6 @@ struct Service : testing::Test {
     SchemaFieldDefImpl response{{.name = Name("PriceResponse"), .type = &int32}};
     zrkapi_Operation* operation = nullptr;
     zrkapi_SchemaElementDefinition* definition = nullptr;
-    zrkapi_Request* request = nullptr;
     zrkapi_Event* event = nullptr;
 
     Service() {
@@ -100,25 +99,13 @@ TEST_F(Service, findsItsEvents) {
                           "Either event nameString or name should be provided"));
 }
 
-TEST_F(Service, makesRequestsAndEventsOnlyWhereTheyFit) {
+TEST_F(Service, makesEventsOnlyWhereTheyFit) {
     const zrkapi_CorrelationId id{};
     const struct {
         int code;
         const char* text;
         std::function<int()> call;
     } cases[] = {
-        {0x6000D, "Operation 'x' was not found on service '//zrk/prices.'",
-         [&] { return zrkapi_Service_createRequest(service, &request, "x"); }},
-        {0x20002,
-         "Attempt to create non-authorization request for authorization operation 'AuthorizationRequest' on service "
-         "'//zrk/prices'.",
-         [&] { return zrkapi_Service_createRequest(service, &request, "AuthorizationRequest"); }},
-        {0x20002,
-         "Attempt to create authorization request for non-authorization operation 'PriceRequest' on service "
-         "'//zrk/prices'.",
-         [&] { return zrkapi_Service_createAuthorizationRequest(service, &request, "PriceRequest"); }},
-        {0x80013, "zrkapi_Service_createAuthorizationRequest is not built yet",
-         [&] { return zrkapi_Service_createAuthorizationRequest(service, &request, nullptr); }},
         {0x20002, "Attempt to create a publish event for non-registered service '//zrk/prices'",
          [&] { return zrkapi_Service_createPublishEvent(service, &event); }},
         {0x20002, "Attempt to create an admin event for non-registered service '//zrk/prices'",

@@ -198,7 +198,8 @@ void UserHandleImpl::appendAppCredentials(MessageProlog* header) const {
 void UserHandleImpl::appendIdentOptions(MessageProlog* header) const {
     constexpr uint32_t databaseFlags = 2;
     ReadLockGuard guard(d_lock);
-    if (d_credentials.apiIdent) (void)header->addOption(OptionType::TAIL_OPTION_API_IDENT, d_credentials.apiIdent->bytes());
+    if (d_credentials.apiIdent)
+        (void)header->addOption(OptionType::TAIL_OPTION_API_IDENT, d_credentials.apiIdent->bytes());
     if (d_credentials.wantsDatabaseFlags) (void)header->addOption(OptionType::APP_OPTION_KVDB_FLAGS, databaseFlags);
 }
 

@@ -57,8 +57,8 @@ public:
     // for every authorized identity, unless a bit of the service id says that the id itself must be granted.
     bool isAuthorizedForService(int serviceId, std::optional<int> catalogId) const;
 
-    // Whether the identity is authorized for the service and has all these entitlements. Only if it is authorized, those
-    // that it hasn't go into `failed` while there is room, and numFailed, if not null, becomes their number.
+    // Whether the identity is authorized for the service and has all these entitlements. Only if it is authorized,
+    // those that it hasn't go into `failed` while there is room, and numFailed, if not null, becomes their number.
     bool checkEntitlements(int serviceId, std::optional<int> catalogId, std::span<const int> ids, std::span<int> failed,
                            int* numFailed) const;
 

@@ -14,6 +14,14 @@
 
 namespace Tarnwell {
 
+// Whether no server takes the payload; that is logged.
+inline bool isTooLarge(const qenbb::Blob& payload, const qutl::CategoryHolder& category) {
+    constexpr int limit = 12 << 20;
+    if (payload.length() < limit) return false;
+    ZRK_LOG_TO(category, WARN) << "Message is too large to send, size = " << payload.length() << " limit = " << limit;
+    return true;
+}
+
 // Any thread may call these, also from the callbacks. The callbacks of one start() run on the transport's own threads,
 // one at a time and with none of its locks held; never inside start(), stop() or sendMessage().
 class PlatformTransport {

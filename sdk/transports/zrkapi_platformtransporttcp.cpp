@@ -20,8 +20,6 @@ using qutl::Severity;
 
 namespace {
 
-constexpr int MAX_PAYLOAD_LENGTH = (12 << 20) - 1;
-
 constexpr std::array STATE_NAMES{"IDLE",    "STARTING", "STARTED",     "STOPPING",
                                  "STOPPED", "FAILED",   "HIWATERMARK", "WAITING_TO_CLOSE"};
 
@@ -250,11 +248,7 @@ PlatformTransportTcp::SendResult PlatformTransportTcp::send(const MessageProlog&
 }
 
 int PlatformTransportTcp::sendMessage(const MessageProlog& header, const Blob& payload) {
-    if (payload.length() > MAX_PAYLOAD_LENGTH) {
-        ZRK_LOG_TO(d_category, WARN) << "Message is too large to send, size = " << payload.length()
-                                     << " limit = " << MAX_PAYLOAD_LENGTH + 1;
-        return fail(ZRKAPI_ERROR_IO_ERROR, "Message is too large to send.");
-    }
+    if (isTooLarge(payload, d_category)) return fail(ZRKAPI_ERROR_IO_ERROR, "Message is too large to send.");
     const qormt::ReadLockGuard sessionGuard(d_sessionLock);
     if (!d_session) {
         ZRK_LOG_TO(d_category, WARN) << "sendMessage failed: not connected";

@@ -42,8 +42,8 @@ struct IdentityRecord {
     // From the data of the option. Whether the record is valid then.
     [[nodiscard]] bool load(std::string_view data);
 
-    // The data of the option, without padding. None for an invalid record, a text that is too long for its readers, or a
-    // short form without a seat type.
+    // The data of the option, without padding. None for an invalid record, a text that is too long for its readers, or
+    // a short form without a seat type.
     std::optional<std::string> store() const;
 
     Kind kind = BUILT;

@@ -1,0 +1,212 @@
+#include "zrkapi_requestmanager.h"
+
+#include "apimsg_msgutil.h"
+#include "apimsg_serviceidentificationoptionutil.h"
+#include "apimsg_vocabulary.h"
+#include "zrkapi_errorutil.h"
+#include "zrkapi_featureusage.h"
+#include "zrkapi_fieldcodec.h"
+#include "zrkapi_labelutil.h"
+#include "zrkapi_loggingutil.h"
+#include "zrkapi_responseeventimpl.h"
+#include "zrkapi_sessionutil.h"
+#include "zrkapi_simpleeventlist.h"
+#include "zrkapi_textconversionutil.h"
+
+namespace Tarnwell {
+
+using apimsg::MessageProlog;
+using apimsg::OptionType;
+
+namespace {
+
+// What one packet carries of a request: all of it, but only so many values of its pivot list.
+struct Slice {
+    int encodeBer(qutber::BerEncoder* encoder) const {
+        FieldEncoder fields(encoder);
+        if (pivot) fields.setSlice(*pivot, first, count);
+        return fields.encode(root);
+    }
+
+    std::array<char, 16> requestInfo() const {
+        std::array<char, 16> data{0, 1};
+        qors::storeBigEndian<uint32_t>(&data[8], static_cast<uint32_t>(first));
+        qors::storeBigEndian<uint32_t>(&data[12], static_cast<uint32_t>(pivot->numValues()));
+        return data;
+    }
+
+    const FieldImpl& root;
+    const FieldImpl* pivot;  // null where the request travels whole
+    size_t first, count;
+};
+
+const FieldImpl* findPivot(const RequestImpl& request) {
+    const Name name = request.operation().pivotElementName;
+    const bool isSequence = request.elements().datatype() == ZRKAPI_DATATYPE_SEQUENCE;
+    return name && isSequence ? request.elements().findElement(name) : nullptr;
+}
+
+}  // namespace
+
+// Lives as long as the provider keeps the request's callback.
+struct RequestManager::OpenRequest {
+    OpenRequest(const RequestImpl& request, const OwnedCorrelationId& id, Ref<EventQueueImpl> queue)
+        : id(id), service(request.service()), operation(request.operation()), queue(std::move(queue)) {}
+    ~OpenRequest() {
+        if (queue) queue->removePendingRequest(this);
+    }
+
+    const OwnedCorrelationId id;
+    const Ref<ServiceImpl> service;
+    const ServiceImplOperation& operation;
+    const Ref<EventQueueImpl> queue;
+    std::atomic<bool> isPurged{false};
+};
+
+RequestManager::RequestManager(const SessionContext& context)
+    : d_context(context),
+      d_canceller(std::make_shared<Canceller>(
+          [weakProvider = std::weak_ptr(context.requestProvider)](std::span<const OwnedCorrelationId> ids) {
+              const auto provider = weakProvider.lock();
+              if (!provider) return;
+              for (const OwnedCorrelationId& id : ids) provider->cancelRequest(id);
+          })) {
+    LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.requestmanager", context.sessionId);
+}
+
+int RequestManager::failInternally(const char* text) const {
+    ZRK_LOG_TO(d_category, ERROR) << text;
+    return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "%s", text);
+}
+
+int RequestManager::encode(std::vector<RequestPart>* parts, const RequestImpl& request, std::string_view label,
+                           std::optional<uint64_t> preferredRoute) const {
+    const ServiceImplOperation& operation = request.operation();
+    const ServiceImpl& service = *request.service();
+    if (operation.isAuthorizationRequest) {
+        return fail(ZRKAPI_ERROR_ILLEGAL_ARG,
+                    "Attempt to send non authorization request for a authorization operation '%s' on service '%s'.",
+                    operation.name.c_str(), service.name.string().c_str());
+    }
+    std::string featureUsage = extractFeatureUsage(label);
+    if (!featureUsage.empty()) WireStringUtil::padToWordBoundary(&featureUsage);
+    std::vector<char> identification;
+    if (service.serviceCatalogId && apimsg::ServiceIdentificationOptionUtil::encodeServiceIdentificationOption(
+                                        &identification, {*service.serviceCatalogId, std::nullopt}) != 0) {
+        return failInternally("Internal error: failed to encode service ident");
+    }
+
+    Slice slice{request.root(), findPivot(request), 0, static_cast<size_t>(operation.maxPivotElementsPerRequest)};
+    do {
+        auto& [header, payload] =
+            parts->emplace_back(RequestPart{MessageProlog(apimsg::MessageType::REQUEST, operation.serviceId),
+                                            qenbb::Blob(d_context.blobBufferFactory.get())});
+        if (SessionUtil::berEncode(&payload, slice) != 0)
+            return failInternally("Internal error: failed to encode request");
+        header.setEncoding(apimsg::Encoding::e_BER);
+        header.setPayloadNumBytes(payload.length());
+
+        // The request can do without those options for which the header has no room.
+        if (slice.pivot) {
+            const std::array data = slice.requestInfo();
+            (void)header.addOption(OptionType::PROTOCOL_OPTION_REQUEST_INFO, {data.data(), data.size()});
+        }
+        if (preferredRoute) {
+            char data[8];
+            qors::storeBigEndian<uint64_t>(data, *preferredRoute);
+            (void)header.addOption(OptionType::PROTOCOL_OPTION_PREFERRED_ROUTE, {data, sizeof data});
+        }
+        if (operation.timeout != 0)
+            (void)header.addOption(OptionType::PROTOCOL_OPTION_TIMEOUT, uint32_t(operation.timeout));
+        if (!featureUsage.empty()) (void)header.addOption(OptionType::TAIL_OPTION_FEATURE_USAGE, featureUsage);
+        if (!identification.empty() && !header.addOption(OptionType::PROTOCOL_OPTION_SVC_IDENTIFICATION,
+                                                         {identification.data(), identification.size()})) {
+            return failInternally("Internal error: failed to append service ident");
+        }
+        slice.first += slice.count;
+    } while (slice.pivot && slice.first < slice.pivot->numValues());
+    return 0;
+}
+
+int RequestManager::send(std::vector<RequestPart> parts, const RequestImpl& request, const OwnedCorrelationId& id,
+                         Ref<UserHandleImpl> identity, Ref<EventQueueImpl> queue) {
+    const auto open = std::make_shared<OpenRequest>(request, id, std::move(queue));
+    if (open->queue) {
+        open->queue->addPendingRequest(open.get(), [weakSelf = weak_from_this(), weakOpen = std::weak_ptr(open)] {
+            const auto self = weakSelf.lock();
+            if (const auto held = weakOpen.lock(); self && held) self->cancelPendingRequest(*held);
+        });
+    }
+    auto onResult = [weakSelf = weak_from_this(), open](RequestResult::Type result, const MessageProlog& header,
+                                                        const qenbb::Blob& payload) {
+        if (const auto self = weakSelf.lock()) self->handleRequestResult(*open, result, header, payload);
+    };
+    RequestProvider& provider = *d_context.requestProvider;
+    if (provider.send(std::move(parts), id, std::move(onResult), {std::move(identity), true}) != 0) {
+        d_context.correlationRegistry->release(id);
+        return failInternally("Internal error: failed to send request");
+    }
+    SessionUtil::logCorrelationId(request, id);
+    if (open->isPurged) provider.cancelRequest(id);  // maybe before the provider knew it
+    return 0;
+}
+
+void RequestManager::cancelPendingRequest(OpenRequest& request) const {
+    ZRK_LOG_CATEGORY("zrkapi.RequestManager");
+    ZRK_LOG(TRACE) << "Cancel called";
+    request.isPurged = true;
+    d_context.requestProvider->cancelRequest(request.id);
+    d_context.correlationRegistry->release(request.id);
+    SessionUtil::logCancellation(*request.service, request.id);
+}
+
+void RequestManager::handleRequestResult(const OpenRequest& request, RequestResult::Type result,
+                                         const MessageProlog& header, const qenbb::Blob& payload) const {
+    const bool isLast = result != RequestResult::PARTIAL_RESPONSE;
+    if (isLast) d_context.correlationRegistry->release(request.id);
+
+    Ref<EventImpl> event;
+    if (result == RequestResult::FINAL_RESPONSE || result == RequestResult::PARTIAL_RESPONSE) {
+        const int eventType = isLast ? ZRKAPI_EVENTTYPE_RESPONSE : ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE;
+        event = make<ResponseEventImpl>(header.encoding(), payload, request.id, eventType, request.service,
+                                        request.operation);
+    } else {
+        event = createFailure(request, result, header);
+    }
+    SessionUtil::logCorrelationIds(*request.service, *event);
+    if (request.queue) {
+        request.queue->pushBackFor(&request, std::move(event), isLast);
+    } else {
+        d_context.statusPublisher(std::move(event));
+    }
+}
+
+Ref<EventImpl> RequestManager::createFailure(const OpenRequest& request, RequestResult::Type result,
+                                             const MessageProlog& header) const {
+    ZRK_LOG_TO(d_category, DEBUG) << "Error response type " << result;
+    const auto failure = [&](const char* category, const char* description) {
+        const ErrorReason reason("Session", category, -1, description);
+        return make<SimpleEvent>(
+            ZRKAPI_EVENTTYPE_REQUEST_STATUS,
+            d_context.adminServiceHolder->createReasonMessage(AdminMessageType::REQUEST_FAILURE, reason, request.id));
+    };
+    switch (result) {
+        case RequestResult::IO_ERROR:
+            return failure("IO_ERROR", "Request failed on lost connection");
+        case RequestResult::AUTH_FAILURE:
+            return failure("NOT_AUTHORIZED", "Request cancelled due to authorization failure");
+        case RequestResult::SEND_FAILURE:
+            return failure("SEND_FAILURE", "Internal error: failed to send request");
+        case RequestResult::ERROR_COMM:
+            if (!apimsg::MsgUtil::isBackendTimeout(header)) break;
+            ZRK_LOG_TO(d_category, WARN) << (LogMessage() << "Request to service " << request.service->name.string()
+                                                          << " timed out at back end")
+                                                .addAttribute(LabelUtil::correlationIdLabel(request.id));
+            return failure("TIMEOUT", "Request timed out at backend");
+        default:
+            break;
+    }
+    return failure("UNCLASSIFIED", "Unknown request error");
+}
+
+}  // namespace Tarnwell

@@ -1,0 +1,472 @@
+#include "zrkapi_requestproviderimpl.h"
+
+#include <algorithm>
+#include <list>
+
+#include "apimsg_vocabulary.h"
+#include "zrkapi_labelutil.h"
+#include "zrkapi_loggingutil.h"
+#include "zrkapi_useragentinfo.h"
+
+namespace Tarnwell {
+
+using apimsg::MessageProlog;
+using apimsg::OptionType;
+using qenbb::Blob;
+using qormt::LockGuard;
+using qutl::Severity;
+
+namespace {
+
+constexpr int OUTSTANDING_SECONDS = 5;
+constexpr int NO_TIMER = -1;
+
+struct Part {
+    enum State { WAITING, SENT, DONE };  // one that was lost with its connection waits again
+
+    State state = WAITING;
+    bool isResubmitted = false;  // it has gone to another service code than its request
+    unsigned numSends = 0;       // tells the answers to the last one from late ones
+    ConnectionContext connection = NO_CONNECTION;
+    int requestId = 0;
+};
+
+struct Outcome {
+    RequestResult::Type result;
+    MessageProlog header;
+    Blob payload;
+};
+
+LogMessage about(const OwnedCorrelationId& id, LogMessage message) {
+    return message.addAttribute(LabelUtil::correlationIdLabel(id));
+}
+
+LogMessage about(int requestId, LogMessage message) {
+    return message.addAttribute(LabelUtil::requestIdLabel(requestId));
+}
+
+}  // namespace
+
+// What changes is guarded by the provider's mutex.
+struct RequestProviderImpl::Request {
+    OwnedCorrelationId id;
+    ResponseCallback callback;
+    Ref<UserHandleImpl> identity;
+    bool retriesOnFailover = false;
+    unsigned serviceCode = 0;  // of the first part
+    std::string featureUsage;
+    uint64_t number = 0;  // in the order of sending; the key of its timers
+    qors::TimeInterval sendTime;
+
+    std::vector<RequestPart> contents;  // as they were given; kept only for a fail-over
+    std::vector<Part> parts;
+    int timeoutHandle = NO_TIMER;
+    int outstandingCheckHandle = NO_TIMER;
+
+    bool hasEnded = false;  // its last outcome is known, or it is cancelled
+    bool isInCallback = false;
+    std::list<Outcome> outcomes;  // that wait for the callback
+};
+
+RequestProviderImpl::RequestProviderImpl(const SessionContext& context)
+    : d_platformProxy(context.platformProxy),
+      d_view(context.serviceConnectionView),
+      d_timerScheduler(context.timerScheduler),
+      d_dispatcher(context.internalDispatcher) {
+    LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.requestproviderimpl", context.sessionId);
+}
+
+// ---- The table
+
+template <class Predicate>
+std::vector<RequestProviderImpl::RequestPtr> RequestProviderImpl::findInSendOrder(Predicate isWanted) const {
+    std::vector<RequestPtr> found;
+    for (const auto& [key, request] : d_requests) {
+        if (isWanted(*request)) found.push_back(request);
+    }
+    std::sort(found.begin(), found.end(),
+              [](const RequestPtr& a, const RequestPtr& b) { return a->number < b->number; });
+    return found;
+}
+
+void RequestProviderImpl::remove(const Request& request) {
+    auto entry = d_requests.equal_range(request.id).first;
+    while (entry->second.get() != &request) ++entry;
+    d_requests.erase(entry);
+}
+
+size_t RequestProviderImpl::numRequests() const {
+    LockGuard guard(d_mutex);
+    return d_requests.size();
+}
+
+std::optional<Ref<UserHandleImpl>> RequestProviderImpl::identityForServiceCode(unsigned serviceCode) const {
+    LockGuard guard(d_mutex);
+    const std::vector<RequestPtr> found = findInSendOrder(
+        [&](const Request& request) { return !request.hasEnded && request.serviceCode == serviceCode; });
+    return found.empty() ? std::nullopt : std::optional(found.front()->identity);
+}
+
+// ---- Sending
+
+int RequestProviderImpl::send(std::vector<RequestPart> parts, const OwnedCorrelationId& id, ResponseCallback callback,
+                              const RequestSettings& settings) {
+    const auto request = std::make_shared<Request>();
+    request->id = id;
+    request->callback = std::move(callback);
+    request->identity = settings.identity;
+    request->retriesOnFailover = settings.retryOnFailover;
+    request->parts.resize(parts.size());
+    if (!parts.empty()) {
+        const MessageProlog& header = parts.front().header;
+        request->serviceCode = header.serviceCode();
+        const auto usage = header.findOption(OptionType::TAIL_OPTION_FEATURE_USAGE);
+        if (usage != header.optionsEnd()) request->featureUsage = usage->data();
+    }
+    request->contents = std::move(parts);
+    if (qutl::isWanted(d_category, Severity::DEBUG)) request->sendTime = d_timerScheduler->now();
+
+    LockGuard guard(d_mutex);
+    if (d_state != RUNNING) return -1;
+    const bool isDuplicate = d_requests.contains(id);
+    request->number = ++d_numSent;
+    d_requests.emplace(id, request);
+    if (request->parts.empty()) {
+        ZRK_LOG_TO(d_category, ERROR) << "Sending empty or wrong request";
+        postFailure(request, RequestResult::SEND_FAILURE);
+    } else if (isDuplicate) {
+        ZRK_LOG_TO(d_category, ERROR) << about(id, LogMessage() << "Failed to send request: duplicate CorrelationId ");
+        postFailure(request, RequestResult::SEND_FAILURE);
+    } else {
+        start(request, settings);
+    }
+    return 0;
+}
+
+void RequestProviderImpl::start(const RequestPtr& request, const RequestSettings& settings) {
+    ZRK_LOG_TO(d_category, DEBUG) << about(request->id, LogMessage() << "Sending request ");
+    for (const RequestPart& content : request->contents) {
+        if (isTooLarge(content.payload, d_category)) return postFailure(request, RequestResult::SEND_FAILURE);
+    }
+    if (settings.timeout > qors::TimeInterval()) {
+        request->timeoutHandle = schedule(settings.timeout, &RequestProviderImpl::handleTimeout, request);
+        if (request->timeoutHandle == NO_TIMER) return postFailure(request, RequestResult::SEND_FAILURE);
+    }
+    for (size_t index = 0; index < request->parts.size(); ++index) {
+        const auto& [header, payload] = request->contents[index];
+        const Sending sending = sendPart(request, index, header, payload, settings.connection, Severity::INFO);
+        if (sending == SENT || (request->retriesOnFailover && sending != IMPOSSIBLE)) continue;
+        return postFailure(request, sending == CONNECTION_LOST ? RequestResult::IO_ERROR : RequestResult::SEND_FAILURE);
+    }
+    if (!request->retriesOnFailover) request->contents = std::vector<RequestPart>();
+    if (qutl::isWanted(d_category, Severity::INFO)) {
+        request->outstandingCheckHandle =
+            schedule({OUTSTANDING_SECONDS, 0}, &RequestProviderImpl::logOutstandingRequest, request);
+    }
+}
+
+// A part that isn't sent waits. IMPOSSIBLE: no fail-over would change that.
+RequestProviderImpl::Sending RequestProviderImpl::sendPart(const RequestPtr& request, size_t index,
+                                                           MessageProlog header, const Blob& payload,
+                                                           std::optional<ConnectionContext> connection,
+                                                           int severityWithoutConnection) {
+    ZRK_LOG_CATEGORY("zrkapi.session.requestproviderimpl");
+    Part& part = request->parts[index];
+    part.state = Part::WAITING;
+
+    if (!connection || connection == PRIMARY_CONNECTION) {
+        const unsigned serviceCode = header.serviceCode();
+        connection = d_view->getServiceCodeConnection(serviceCode);
+        if (!connection) connection = d_view->getDefaultConnection();
+        Sending refusal = NO_CONNECTION_YET;
+        if (connection && request->identity && !request->identity->mayBeUsedOn(*connection)) {
+            ZRK_LOG(ERROR) << "The given user identity has not been authorized on connection " << *connection
+                           << ". This is either because the request is submitted before 'AuthorizationSuccess' is "
+                              "delivered or ServiceConnectionView incorrectly contains a connection that not all "
+                              "existing user identities have been authorized on.";
+            // The view names a lost connection until the fail-over, and identities forget it before that.
+            refusal = d_platformProxy->isConnected(*connection) ? IMPOSSIBLE : CONNECTION_LOST;
+            connection.reset();
+        }
+        if (!connection) {
+            ZRK_LOG_AT(d_category, severityWithoutConnection)
+                << "No Connection available for serviceCode: " << serviceCode;
+            return refusal;
+        }
+    }
+
+    (void)header.addOption(OptionType::PROTOCOL_OPTION_USER_AGENT_INFO, UserAgentInfo::userAgentString());
+    header.setVersion(1, 2);
+    header.setPayloadNumBytes(payload.length());
+    auto onResponse = [weakSelf = weak_from_this(), weakRequest = std::weak_ptr(request), index,
+                       numSends = ++part.numSends](RequestResult::Type result, const MessageProlog& responseHeader,
+                                                   const Blob& response, int requestId, const ConnectionContext&) {
+        if (const auto self = weakSelf.lock()) {
+            self->handleResponse(weakRequest.lock(), index, numSends, result, responseHeader, response, requestId);
+        }
+    };
+    const int rc = d_platformProxy->sendRequest(&header, payload, request->identity.get(), std::move(onResponse),
+                                                &part.requestId, *connection);
+    if (rc != 0) return rc == ZRKAPI_ERROR_INVALID_SESSION || rc == ZRKAPI_ERROR_IO_ERROR ? CONNECTION_LOST : REFUSED;
+    part.state = Part::SENT;
+    part.connection = *connection;
+    return SENT;
+}
+
+void RequestProviderImpl::failover(unsigned serviceCode) {
+    LockGuard guard(d_mutex);
+    if (d_state != RUNNING) return;
+    const std::vector<RequestPtr> requests = findInSendOrder([](const Request& request) { return !request.hasEnded; });
+    const auto hasMoved = [&](const RequestPtr& request) { return request->serviceCode == serviceCode; };
+    if (const auto count = std::count_if(requests.begin(), requests.end(), hasMoved)) {
+        ZRK_LOG_TO(d_category, DEBUG) << "Fail over for ServiceCode " << serviceCode << ". Num of Requests " << count;
+    }
+    for (const RequestPtr& request : requests) {
+        if (request->retriesOnFailover) sendAgain(request, hasMoved(request));
+    }
+}
+
+void RequestProviderImpl::sendAgain(const RequestPtr& request, bool hasMoved) {
+    for (size_t index = 0; index < request->parts.size(); ++index) {
+        Part& part = request->parts[index];
+        if (part.state == Part::DONE) continue;
+
+        // No fail-over is its own where the part doesn't travel by its code's connection: so it goes with any.
+        if (!hasMoved && !part.isResubmitted && d_view->getServiceCodeConnection(request->serviceCode)) continue;
+        if (part.state == Part::SENT && d_platformProxy->isConnected(part.connection)) {
+            if (!hasMoved) continue;
+            d_platformProxy->cancelRequest(part.requestId, part.connection);
+        }
+        const auto& [header, payload] = request->contents[index];
+        const Sending sending = sendPart(request, index, header, payload, std::nullopt, Severity::ERROR);
+        if (sending == IMPOSSIBLE) return postFailure(request, RequestResult::SEND_FAILURE);
+        if (sending == SENT) part.isResubmitted = false;
+    }
+    if (hasMoved && request->outstandingCheckHandle != NO_TIMER) {
+        d_timerScheduler->rescheduleEvent(request->outstandingCheckHandle, request->number,
+                                          d_timerScheduler->now() + qors::TimeInterval(OUTSTANDING_SECONDS, 0));
+    }
+}
+
+// The server has answered with another request, which takes the place of the part.
+void RequestProviderImpl::resubmit(const RequestPtr& request, size_t index, const MessageProlog& answer,
+                                   const Blob& payload) {
+    constexpr char requestInfo[16] = {0, 1, 0, 1};
+    MessageProlog header(apimsg::MessageType::REQUEST, answer.serviceCode());
+    header.setEncoding(answer.encoding());
+    if (const auto timeout = answer.findOption(OptionType::PROTOCOL_OPTION_TIMEOUT); timeout != answer.optionsEnd()) {
+        (void)header.addOption(timeout->type(), timeout->data());
+    }
+    (void)header.addOption(OptionType::PROTOCOL_OPTION_REQUEST_INFO, {requestInfo, sizeof requestInfo});
+    if (!request->featureUsage.empty())
+        (void)header.addOption(OptionType::TAIL_OPTION_FEATURE_USAGE, request->featureUsage);
+
+    request->parts[index].state = Part::WAITING;
+    request->parts[index].isResubmitted = true;
+    const Sending sending = isTooLarge(payload, d_category)
+                                ? IMPOSSIBLE
+                                : sendPart(request, index, header, payload, std::nullopt, Severity::ERROR);
+    if (sending == SENT) return;
+    if (!request->retriesOnFailover) return postFailure(request, RequestResult::IO_ERROR);
+    if (sending == IMPOSSIBLE) postFailure(request, RequestResult::SEND_FAILURE);
+}
+
+// ---- Responses and timers
+
+void RequestProviderImpl::handleResponse(const RequestPtr& request, size_t index, unsigned numSends,
+                                         RequestResult::Type result, const MessageProlog& header, const Blob& payload,
+                                         int requestId) {
+    LockGuard guard(d_mutex);
+    if (!request || request->hasEnded) {
+        ZRK_LOG_TO(d_category, DEBUG) << about(requestId, LogMessage() << "Cannot find request for incoming response.");
+        return;
+    }
+    Part& part = request->parts[index];
+    if (part.state != Part::SENT || part.numSends != numSends) {
+        ZRK_LOG_TO(d_category, DEBUG) << about(requestId, LogMessage()
+                                                              << "Cannot find requestId for incoming response.");
+        return;
+    }
+    if (header.messageType() == apimsg::MessageType::RESUBMIT) return resubmit(request, index, header, payload);
+    if (result == RequestResult::IO_ERROR && request->retriesOnFailover) {
+        ZRK_LOG_TO(d_category, DEBUG) << about(
+            request->id,
+            about(requestId, LogMessage() << "Request interrupted due to I/O Error, will retry on failover"));
+        part.state = Part::WAITING;
+        return;
+    }
+
+    if (result != RequestResult::PARTIAL_RESPONSE) {
+        part.state = Part::DONE;
+        const auto hasPart = [&](Part::State state) {
+            return std::ranges::find(request->parts, state, &Part::state) != request->parts.end();
+        };
+        if (result == RequestResult::FINAL_RESPONSE && (hasPart(Part::SENT) || hasPart(Part::WAITING))) {
+            result = RequestResult::PARTIAL_RESPONSE;
+        } else {
+            if (hasPart(Part::SENT))
+                ZRK_LOG_TO(d_category, DEBUG) << " One split request failed.  Cancel other split requests.";
+            ZRK_LOG_TO(d_category, DEBUG)
+                << about(request->id, LogMessage() << "The response time for request is: "
+                                                   << (d_timerScheduler->now() - request->sendTime).totalMilliseconds()
+                                                   << " milliseconds");
+            end(*request);
+        }
+    }
+    if (request->isInCallback) return request->outcomes.push_back({result, header, payload});
+    call(*request, result, header, payload);
+    deliver(*request);
+}
+
+void RequestProviderImpl::handleTimeout(const RequestPtr& request) {
+    LockGuard guard(d_mutex);
+    request->timeoutHandle = NO_TIMER;
+    if (d_state == STOPPING) {
+        ZRK_LOG_TO(d_category, DEBUG) << "Timer callback in STOPPING state.";
+        return;
+    }
+    if (request->hasEnded) {
+        ZRK_LOG_TO(d_category, DEBUG) << about(request->id, LogMessage() << "Cannot find request");
+        return;
+    }
+    for (const Part& part : request->parts) {
+        if (part.state != Part::SENT) continue;
+        ZRK_LOG_TO(d_category, TRACE) << about(request->id, about(part.requestId, LogMessage() << "Request timed out"));
+    }
+    endWith(*request, RequestResult::TIMEOUT);
+    deliver(*request);
+}
+
+void RequestProviderImpl::logOutstandingRequest(const RequestPtr& request) {
+    LockGuard guard(d_mutex);
+    request->outstandingCheckHandle = NO_TIMER;
+    ZRK_LOG_TO(d_category, INFO) << about(
+        request->id, LogMessage() << "Request is outstanding for " << OUTSTANDING_SECONDS << " seconds");
+}
+
+std::function<void()> RequestProviderImpl::bind(Handler handler, const RequestPtr& request) {
+    return [weakSelf = weak_from_this(), weakRequest = std::weak_ptr(request), handler] {
+        const auto self = weakSelf.lock();
+        if (const RequestPtr held = weakRequest.lock(); self && held) ((*self).*handler)(held);
+    };
+}
+
+int RequestProviderImpl::schedule(const qors::TimeInterval& delay, Handler handler, const RequestPtr& request) {
+    return d_timerScheduler->scheduleEvent(d_timerScheduler->now() + delay, bind(handler, request), request->number);
+}
+
+// ---- The end of a request
+
+void RequestProviderImpl::end(Request& request) {
+    request.hasEnded = true;
+    for (int* const handle : {&request.timeoutHandle, &request.outstandingCheckHandle}) {
+        if (*handle != NO_TIMER) d_timerScheduler->cancelEvent(std::exchange(*handle, NO_TIMER), request.number);
+    }
+    for (Part& part : request.parts) {
+        const bool isOpen = std::exchange(part.state, Part::DONE) == Part::SENT;
+        if (isOpen && d_state == RUNNING) d_platformProxy->cancelRequest(part.requestId, part.connection);
+    }
+}
+
+void RequestProviderImpl::endWith(Request& request, RequestResult::Type failure) {
+    end(request);
+    request.outcomes.push_back({failure, {}, {}});
+}
+
+// For failures that arise under the locks of a caller. Where no thread runs the job any more, stop delivers them.
+void RequestProviderImpl::postFailure(const RequestPtr& request, RequestResult::Type failure) {
+    endWith(*request, failure);
+    if (schedule({}, &RequestProviderImpl::deliverPosted, request) != NO_TIMER) return;
+    (void)d_dispatcher->enqueueOnDispatchQueue(bind(&RequestProviderImpl::deliverPosted, request));
+}
+
+void RequestProviderImpl::deliverPosted(const RequestPtr& request) {
+    LockGuard guard(d_mutex);
+    deliver(*request);
+}
+
+// While the callback runs on another thread, that one goes on with what has come meanwhile.
+void RequestProviderImpl::deliver(Request& request) {
+    while (!request.isInCallback && !request.outcomes.empty()) {
+        const Outcome outcome = std::move(request.outcomes.front());
+        request.outcomes.pop_front();
+        call(request, outcome.result, outcome.header, outcome.payload);
+    }
+}
+
+void RequestProviderImpl::call(Request& request, RequestResult::Type result, const MessageProlog& header,
+                               const Blob& payload) {
+    if (result != RequestResult::PARTIAL_RESPONSE) remove(request);
+    request.isInCallback = true;
+    d_callingThreads.push_back(std::this_thread::get_id());
+    d_mutex.unlock();
+    try {
+        request.callback(result, header, payload);
+    } catch (const std::exception& exception) {
+        ZRK_LOG_TO(d_category, ERROR) << about(request.id, LogMessage() << "Response is lost: " << exception.what());
+    }
+    d_mutex.lock();
+    d_callingThreads.erase(std::ranges::find(d_callingThreads, std::this_thread::get_id()));
+    request.isInCallback = false;
+    if (d_state != RUNNING) d_progress.broadcast();
+}
+
+void RequestProviderImpl::cancelRequest(const OwnedCorrelationId& id) {
+    RequestPtr request;
+    LockGuard guard(d_mutex);
+    if (d_state == STOPPED) return;
+    ZRK_LOG_TO(d_category, DEBUG) << about(id, LogMessage() << "Cancelling request ");
+    const auto [first, last] = d_requests.equal_range(id);
+    for (auto entry = first; entry != last; ++entry) {
+        const RequestPtr& candidate = entry->second;
+        if (candidate->id.isCopyOf(id) && (!request || candidate->number < request->number)) request = candidate;
+    }
+    if (!request) {
+        ZRK_LOG_TO(d_category, DEBUG) << about(id, LogMessage() << "Cannot find request ");
+        return;
+    }
+    end(*request);
+    request->outcomes.clear();
+    remove(*request);
+}
+
+void RequestProviderImpl::cancelRequestsForIdentity(const UserHandleImpl& identity) {
+    std::vector<RequestPtr> requests;
+    LockGuard guard(d_mutex);
+    requests = findInSendOrder(
+        [&](const Request& request) { return !request.hasEnded && request.identity.get() == &identity; });
+    for (const RequestPtr& request : requests) {
+        for (const Part& part : request->parts) {
+            if (part.state != Part::SENT) continue;
+            ZRK_LOG_TO(d_category, DEBUG)
+                << part.connection << " <-- cancel request " << part.requestId << " due to authorization failure";
+        }
+        endWith(*request, RequestResult::AUTH_FAILURE);
+    }
+    for (const RequestPtr& request : requests) deliver(*request);
+}
+
+void RequestProviderImpl::stop() {
+    ZRK_LOG_TO(d_category, DEBUG) << "Start stopping RequestProviderImpl";
+    const std::thread::id thisThread = std::this_thread::get_id();
+    std::vector<RequestPtr> requests;
+    LockGuard guard(d_mutex);
+    if (d_state != RUNNING) {
+        const bool isAwaited = std::ranges::count(d_callingThreads, thisThread) != 0;  // by the first stop
+        while (d_state != STOPPED && !isAwaited) d_progress.wait(d_mutex);
+        ZRK_LOG_TO(d_category, DEBUG) << "RequestProviderImpl was already stopped";
+        return;
+    }
+    d_state = STOPPING;
+    requests = findInSendOrder([](const Request&) { return true; });
+    for (const RequestPtr& request : requests) {
+        if (!request->hasEnded) endWith(*request, RequestResult::IO_ERROR);
+    }
+    for (const RequestPtr& request : requests) deliver(*request);
+    while (std::ranges::count(d_callingThreads, thisThread) != std::ssize(d_callingThreads)) d_progress.wait(d_mutex);
+    d_state = STOPPED;
+    d_progress.broadcast();
+    ZRK_LOG_TO(d_category, DEBUG) << "Stopped RequestProviderImpl";
+}
+
+}  // namespace Tarnwell

@@ -1,0 +1,85 @@
+// The request provider of a session.
+//
+// Two things keep a request from being lost between a lost connection and its fail-over: choosing a connection and
+// sending on it are one step under the mutex, and the view is written before failover is called.
+#pragma once
+
+#include <thread>
+#include <unordered_map>
+
+#include "qormt_condition.h"
+#include "qutl_log.h"
+#include "zrkapi_sessioncontext.h"
+
+namespace Tarnwell {
+
+class RequestProviderImpl : public RequestProvider, public std::enable_shared_from_this<RequestProviderImpl> {
+public:
+    explicit RequestProviderImpl(const SessionContext& context);  // which has no provider yet
+
+    [[nodiscard]] int send(std::vector<RequestPart> parts, const OwnedCorrelationId& id, ResponseCallback callback,
+                           const RequestSettings& settings) override;
+    void cancelRequest(const OwnedCorrelationId& id) override;
+    void failover(unsigned serviceCode) override;
+    std::optional<Ref<UserHandleImpl>> identityForServiceCode(unsigned serviceCode) const override;
+    void cancelRequestsForIdentity(const UserHandleImpl& identity) override;
+    void stop() override;
+
+    size_t numRequests() const;
+
+private:
+    // Its id and its callback may run the application's code when they go: whoever takes a request out of the table
+    // holds it until he has released the mutex.
+    struct Request;
+    using RequestPtr = std::shared_ptr<Request>;
+
+    enum State { RUNNING, STOPPING, STOPPED };
+    enum Sending { SENT, NO_CONNECTION_YET, CONNECTION_LOST, REFUSED, IMPOSSIBLE };
+
+    template <class Predicate>
+    std::vector<RequestPtr> findInSendOrder(Predicate isWanted) const REQUIRES(d_mutex);
+    void remove(const Request& request) REQUIRES(d_mutex);
+
+    void start(const RequestPtr& request, const RequestSettings& settings) REQUIRES(d_mutex);
+    Sending sendPart(const RequestPtr& request, size_t index, apimsg::MessageProlog header, const qenbb::Blob& payload,
+                     std::optional<ConnectionContext> connection, int severityWithoutConnection) REQUIRES(d_mutex);
+    void sendAgain(const RequestPtr& request, bool hasMoved) REQUIRES(d_mutex);
+    void resubmit(const RequestPtr& request, size_t index, const apimsg::MessageProlog& header,
+                  const qenbb::Blob& payload) REQUIRES(d_mutex);
+
+    void handleResponse(const RequestPtr& request, size_t index, unsigned numSends, RequestResult::Type result,
+                        const apimsg::MessageProlog& header, const qenbb::Blob& payload, int requestId);
+    void handleTimeout(const RequestPtr& request);
+    void logOutstandingRequest(const RequestPtr& request);
+    void deliverPosted(const RequestPtr& request);
+
+    using Handler = void (RequestProviderImpl::*)(const RequestPtr&);
+    std::function<void()> bind(Handler handler, const RequestPtr& request);
+    int schedule(const qors::TimeInterval& delay, Handler handler, const RequestPtr& request);
+
+    void end(Request& request) REQUIRES(d_mutex);
+    void endWith(Request& request, RequestResult::Type failure) REQUIRES(d_mutex);
+    void postFailure(const RequestPtr& request, RequestResult::Type failure) REQUIRES(d_mutex);
+
+    // These release the mutex for each call.
+    void deliver(Request& request) REQUIRES(d_mutex);
+    void call(Request& request, RequestResult::Type result, const apimsg::MessageProlog& header,
+              const qenbb::Blob& payload) REQUIRES(d_mutex);
+
+    const std::shared_ptr<PlatformProxy> d_platformProxy;
+    const std::shared_ptr<ServiceConnectionView> d_view;
+    const std::shared_ptr<qenmt::TimerEventScheduler> d_timerScheduler;
+    const Ref<EventDispatcherImpl> d_dispatcher;
+    qutl::ObjectCategory d_category;
+
+    mutable qormt::Mutex d_mutex;
+    qormt::Condition d_progress;  // of a stop
+    State d_state GUARDED_BY(d_mutex) = RUNNING;
+    uint64_t d_numSent GUARDED_BY(d_mutex) = 0;
+    std::vector<std::thread::id> d_callingThreads GUARDED_BY(d_mutex);  // one entry for each callback that runs
+
+    // Until the last call of their callback begins. An id stands twice only for a request that is refused for it.
+    std::unordered_multimap<CorrelationKey, RequestPtr, CorrelationKey::Hash> d_requests GUARDED_BY(d_mutex);
+};
+
+}  // namespace Tarnwell
