@@ -24,6 +24,7 @@ int main(int argc, char** argv) {
         tls.trustedCertificatesType = Tarnwell::a_ossl::StreamSocketFactory::PKCS7_DER;
     }
     Server server(settings);
+    server.obey("feed 5");
     std::cout << "The simulated network listens on port " << server.port() << std::endl;
 
     for (std::string line; std::getline(std::cin, line);) std::cout << server.obey(line) << std::flush;

@@ -40,6 +40,8 @@ void Connection::start() {
     KavmuxSessionNegotiator::Settings settings;
     settings.applicationVersion = {3, 13};
     settings.features = d_services.settings.features;
+    const std::string& instanceId = d_services.settings.instanceId;
+    if (!instanceId.empty()) settings.features += "CLUSTER_INSTANCE_ID: " + instanceId + "\r\n";
     settings.sendsAlive = false;
     const auto onNegotiated = [weak = weak_from_this()](int result, const apism::SessionInfo& info) {
         const auto self = weak.lock();

@@ -15,6 +15,7 @@ namespace Tarnwell::network {
 struct Settings {
     int port = 0;  // 0: any that is free
     std::string features = "ALIVE_REQUEST_SUPPORTED: 1\r\n";
+    std::string instanceId;  // one that has it is an instance of a cluster, and routes subscriptions
     apism::KeepAlive::Config keepAlive = apism::HeartbeatConfig{30, 0};
 
     // With credentials the server authorizes its clients over TLS.

@@ -40,7 +40,7 @@ Server::Server(Settings settings) {
     run([&] {
         listen();
         servers().push_back(this);
-        addMoods();
+        addOwnCommands();
         addSubjects();
     });
 }
@@ -252,7 +252,7 @@ std::string Server::obey(const std::string& line) {
     return output.str();
 }
 
-void Server::addMoods() {
+void Server::addOwnCommands() {
     static constexpr struct {
         Behaviour::Mood mood;
         const char* name;
@@ -272,6 +272,11 @@ void Server::addMoods() {
                        behave(behaviour, connection);
                    });
     }
+    addCommand("instance ID", "is that instance for clients to come: they can ask for snapshots",
+               [this](std::istream& arguments, std::ostream& output) {
+                   arguments >> d_services.settings.instanceId;
+                   output << "This is the instance " << settings().instanceId << '\n';
+               });
 }
 
 }  // namespace Tarnwell::network

@@ -111,7 +111,7 @@ private:
     };
 
     void listen();
-    void addMoods();
+    void addOwnCommands();
     void addSubjects();
     Subject& findOrMake(std::type_index kind, const std::function<std::unique_ptr<Subject>()>& make);
     void dispatch(const Packet& packet, int olderThan);

@@ -1,4 +1,5 @@
 // What every server knows. Where two subjects serve the same packets, the later one is asked first.
+#include "network_marketdata.h"
 #include "network_metadata.h"
 #include "network_referencedata.h"
 #include "network_server.h"
@@ -7,7 +8,8 @@ namespace Tarnwell::network {
 
 void Server::addSubjects() {
     serve({MessageType::CANCEL}, ignore);  // whatever is answered at once needs none
-    subject<Metadata>().define(definitionOf("mktdata"));
+    subject<Metadata>();
+    subject<MarketData>();
     subject<ReferenceData>();
 }
 
