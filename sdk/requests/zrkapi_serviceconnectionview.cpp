@@ -15,6 +15,11 @@ void ServiceConnectionView::setServiceConnection(const ConnectionContext& connec
     d_services.insert_or_assign(service.get(), Placed{service, connection});
 }
 
+void ServiceConnectionView::addService(const ConnectionContext& connection, const Ref<ServiceImpl>& service) {
+    LockGuard guard(d_mutex);
+    d_services.try_emplace(service.get(), Placed{service, connection});
+}
+
 std::optional<ConnectionContext> ServiceConnectionView::getServiceCodeConnection(unsigned serviceCode) const {
     LockGuard guard(d_mutex);
     const auto found = d_codes.find(serviceCode);

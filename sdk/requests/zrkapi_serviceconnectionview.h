@@ -16,6 +16,7 @@ class ServiceConnectionView {
 public:
     void setServiceCodeConnection(const ConnectionContext& connection, unsigned serviceCode);
     void setServiceConnection(const ConnectionContext& connection, const Ref<ServiceImpl>& service);  // keeps it
+    void addService(const ConnectionContext& connection, const Ref<ServiceImpl>& service);  // unless it has one
 
     std::optional<ConnectionContext> getServiceCodeConnection(unsigned serviceCode) const;
     std::optional<ConnectionContext> getServiceConnection(const ServiceImpl& service) const;

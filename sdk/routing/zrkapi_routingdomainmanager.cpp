@@ -82,21 +82,22 @@ void RoutingDomainManager::addEndpoint(const std::string& cluster, const PointOf
                                        const EndpointKey& updater) {
     ZRK_LOG_TO(d_category, DEBUG) << "addEndpoint " << id << " to cluster " << cluster;
     LockGuard guard(d_mutex);
-    // The updater may have been lost while its message waited. It feeds nothing then, and another one must subscribe.
-    const bool isUpdaterUp =
-        d_states.try_emplace(updater.id, EndpointState{updater.connection}).first->second.connection ==
-        updater.connection;
+    // The updater may have been lost while its message waited, or have left the cluster: another one feeds it then.
+    const EndpointState& state = d_states.try_emplace(updater.id, EndpointState{updater.connection}).first->second;
+    const bool isFeeding = state.connection == updater.connection && !d_standaloneDomains.contains(updater.id);
     const DomainPtr known = find(d_clusters, cluster);
     DomainPtr domain = find(d_pointOfPresenceDomains, id);
     bool isUpdaterUnknown = false;
     if (domain) {
         if (known && known != domain) absorb(domain, known);
         domain->name = cluster;
-        domain->endpoints.insert(updater.id);
-        if (isUpdaterUp) domain->updater = updater.id;
+        if (isFeeding) {
+            domain->updater = updater.id;
+            domain->endpoints.insert(updater.id);
+        }
     } else if (known) {
         takeOver(domain = known, id);
-        if (isUpdaterUp && domain->updater.empty()) domain->updater = updater.id;
+        if (isFeeding && domain->updater.empty()) domain->updater = updater.id;
     } else {
         domain = find(d_pointOfPresenceDomains, updater.id);
         isUpdaterUnknown = !domain;
