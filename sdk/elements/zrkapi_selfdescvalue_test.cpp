@@ -42,11 +42,13 @@ TEST(SelfDescValue, reportsWhatIsWrongWithAField) {
         qors::storeBigEndian<uint16_t>(octets.data(),
                                        static_cast<uint16_t>(row.wireType << 11 | (row.data.size() + 4)));
         octets += row.data;
-        SelfDescFault reported{0, ""};
-        const auto value = SelfDescValue::decode(apimsg::SelfDescField(octets.data()),
-                                                 [&](const SelfDescFault& fault) { reported = fault; });
-        EXPECT_EQ(value.has_value(), row.hasValue) << row.text;
-        EXPECT_EQ(reported.severity, row.severity);
-        EXPECT_EQ(reported.text, row.text);
+        const apimsg::SelfDescField field(octets.data());
+        SelfDescFaults faults;
+        EXPECT_EQ(SelfDescValue::decode(field, &faults).has_value(), row.hasValue) << row.text;
+        ASSERT_EQ(faults.end() - faults.begin(), row.severity ? 1 : 0) << row.text;
+        for (const SelfDescFault& fault : faults) {
+            EXPECT_EQ(fault.severity(), row.severity);
+            EXPECT_EQ(fault.text(field), row.text);
+        }
     }
 }

@@ -1,7 +1,8 @@
 #include "zrkapi_name.h"
 
+#include <atomic>
 #include <memory>
-#include <unordered_map>
+#include <vector>
 
 #include "qormt_mutex.h"
 #include "zrkapi_export.h"
@@ -10,37 +11,65 @@ namespace Tarnwell {
 
 namespace {
 
-struct NameTable {
-    qormt::Mutex mutex;
-    std::unordered_map<std::string_view, std::unique_ptr<zrkapi_Name>> names GUARDED_BY(mutex);
-};
+// Programs read their ticks by text, on many threads: so finding a name takes no lock and writes nothing. That is safe
+// as a slot is filled only once, and slots that have become too few stay for those who are still looking at them.
+class NameTable {
+public:
+    // Never destroyed: threads and the application may use names while the process exits.
+    static NameTable& instance() {
+        static NameTable& table = *new NameTable;
+        return table;
+    }
 
-// Never destroyed: threads and the application may use names while the process exits.
-NameTable& table() {
-    static NameTable& table = *new NameTable;
-    return table;
-}
+    zrkapi_Name* find(std::string_view text) const {
+        return search(*d_current.load(std::memory_order_acquire), text).second;
+    }
+
+    zrkapi_Name* intern(std::string_view text) {
+        if (zrkapi_Name* const known = find(text)) return known;
+        qormt::LockGuard guard(d_mutex);
+        if (2 * d_numNames >= d_all.back()->size()) grow();
+        auto [place, name] = search(*d_all.back(), text);
+        if (name) return name;
+        name = new zrkapi_Name{std::string(text)};
+        (*d_all.back())[place].store(name, std::memory_order_release);
+        ++d_numNames;
+        return name;
+    }
+
+private:
+    using Slots = std::vector<std::atomic<zrkapi_Name*>>;  // a power of two, at most half of them in use
+
+    NameTable() { d_current = d_all.emplace_back(std::make_unique<Slots>(4096)).get(); }
+
+    // The place of the name, and the name; or where it would come, and null.
+    static std::pair<size_t, zrkapi_Name*> search(const Slots& slots, std::string_view text) {
+        for (size_t hash = std::hash<std::string_view>()(text);; ++hash) {
+            const size_t place = hash & (slots.size() - 1);
+            zrkapi_Name* const name = slots[place].load(std::memory_order_acquire);
+            if (!name || name->text == text) return {place, name};
+        }
+    }
+
+    void grow() REQUIRES(d_mutex) {
+        auto more = std::make_unique<Slots>(2 * d_all.back()->size());
+        for (zrkapi_Name* const name : *d_all.back()) {
+            if (name) (*more)[search(*more, name->text).first].store(name, std::memory_order_relaxed);
+        }
+        d_current = d_all.emplace_back(std::move(more)).get();
+    }
+
+    std::atomic<const Slots*> d_current;
+    qormt::Mutex d_mutex;  // of those who add
+    std::vector<std::unique_ptr<Slots>> d_all GUARDED_BY(d_mutex);
+    size_t d_numNames GUARDED_BY(d_mutex) = 0;
+};
 
 }  // namespace
 
-Name::Name(std::string_view text) {
-    NameTable& names = table();
-    qormt::LockGuard guard(names.mutex);
-    if (auto found = names.names.find(text); found != names.names.end()) {
-        d_handle = found->second.get();
-        return;
-    }
-    std::unique_ptr<zrkapi_Name> name(new zrkapi_Name{std::string(text)});
-    d_handle = name.get();
-    names.names.emplace(name->text, std::move(name));
-}
+Name::Name(std::string_view text) : d_handle(NameTable::instance().intern(text)) {}
 
-Name Name::findName(std::string_view text) {
-    NameTable& names = table();
-    qormt::LockGuard guard(names.mutex);
-    const auto found = names.names.find(text);
-    return found == names.names.end() ? Name() : Name(found->second.get());
-}
+Name Name::findName(std::string_view text) { return Name(NameTable::instance().find(text)); }
 
 }  // namespace Tarnwell
 

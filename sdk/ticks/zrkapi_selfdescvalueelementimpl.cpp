@@ -1,18 +1,21 @@
 #include "zrkapi_selfdescvalueelementimpl.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
 #include <memory>
 
 #include "qorim_printer.h"
 #include "qutl_log.h"
 #include "zrkapi_datetimetextutil.h"
-#include "zrkapi_logmessage.h"
+#include "zrkapi_labelutil.h"
 #include "zrkapi_selfdescvalue.h"
 #include "zrkapi_valueconversion.h"
 
 namespace Tarnwell {
 namespace {
+
+using Wire = apimsg::SelfDescDataType;
 
 // A DATE is a whole day or says nothing, and a TIME a time of day to the second.
 void dropIfIncomplete(zrkapi_HighPrecisionDatetime* value, int datatype) {
@@ -22,21 +25,50 @@ void dropIfIncomplete(zrkapi_HighPrecisionDatetime* value, int datatype) {
     if ((value->datetime.parts & needed) != needed) *value = HighPrecisionDatetimeUtil::unknown;
 }
 
+LogMessage describe(const SelfDescFault& fault, const apimsg::SelfDescField& field) {
+    LogMessage message;
+    message << fault.text(field);
+    if (fault.isOfLength()) message.addAttribute(LabelUtil::fieldIdLabel(field.id()));
+    return message;
+}
+
+// Whether the field is just one number of this wire type, in the short form; then that is the result.
+template <class Number, class Bits = Number>
+bool readPlain(Value* result, const apimsg::SelfDescField& field, int wireType) {
+    const char* const start = field.bytes().data();
+    const uint32_t head = wireType << apimsg::SelfDescField::TYPE_SHIFT | (4 + sizeof(Number));
+    if (qors::loadBigEndian<uint16_t>(start) != head) return false;
+    result->emplace<Number>(std::bit_cast<Number>(qors::loadBigEndian<Bits>(start + 4)));
+    return true;
+}
+
+bool readPlain(Value* result, const apimsg::SelfDescField& field, int datatype) {
+    switch (datatype) {
+        case ZRKAPI_DATATYPE_FLOAT64:
+            return readPlain<double, uint64_t>(result, field, Wire::e_IEEE_DOUBLE);
+        case ZRKAPI_DATATYPE_FLOAT32:
+            return readPlain<float, uint32_t>(result, field, Wire::e_IEEE_FLOAT);
+        case ZRKAPI_DATATYPE_INT64:
+            return readPlain<int64_t>(result, field, Wire::e_LONG64);
+        case ZRKAPI_DATATYPE_INT32:
+            return readPlain<int32_t>(result, field, Wire::e_LONG);
+        default:
+            return false;
+    }
+}
+
 }  // namespace
 
+bool SelfDescValueElementImpl::isText() const {
+    return datatype() == ZRKAPI_DATATYPE_STRING && d_field.dataType() == Wire::e_STRING && !d_field.isNull();
+}
+
 std::optional<Value> SelfDescValueElementImpl::decode() const {
+    ZRK_LOG_CATEGORY("SelfDescValueElementImpl");
     if (d_field.isNull()) return {};
-    const auto report = [this](const SelfDescFault& fault) {
-        ZRK_LOG_CATEGORY("SelfDescValueElementImpl");
-        const auto describe = [&] {
-            LogMessage message;
-            message << fault.text;
-            if (fault.isOfLength) message.addAttribute("FieldId", d_field.id());
-            return message;
-        };
-        ZRK_LOG_AT(zrkLogScope, fault.severity) << describe();
-    };
-    std::optional<Value> value = SelfDescValue::decode(d_field, report);
+    SelfDescFaults faults;
+    std::optional<Value> value = SelfDescValue::decode(d_field, &faults);
+    for (const SelfDescFault& fault : faults) ZRK_LOG_AT(zrkLogScope, fault.severity()) << describe(fault, d_field);
     if (value && !ValueConversion::decode(&*value, d_definition)) value.reset();
     if (auto* const datetime = value ? std::get_if<zrkapi_HighPrecisionDatetime>(&*value) : nullptr) {
         dropIfIncomplete(datetime, datatype());
@@ -53,6 +85,12 @@ int SelfDescValueElementImpl::decode(Value* value, size_t index) const {
 }
 
 int SelfDescValueElementImpl::getValue(Value* result, int datatype, size_t index) const {
+    // Nearly always a number is sent, and wanted, as what the schema says it is.
+    if (datatype == d_definition.type->datatype && index == 0 && readPlain(result, d_field, datatype)) return 0;
+    return convert(result, datatype, index);
+}
+
+int SelfDescValueElementImpl::convert(Value* result, int datatype, size_t index) const {
     const char* const word = ValueConversion::wordFor(datatype);
     if (!ValueConversion::isReadable(this->datatype(), datatype)) {
         return ValueConversion::refuseToRead(d_definition, word);
@@ -73,8 +111,7 @@ int SelfDescValueElementImpl::getValueAsString(const char** result, size_t index
         return ValueConversion::refuseToRead(d_definition, "String");
     }
     if (index != 0) return refuseIndex(index);
-    if (datatype() == ZRKAPI_DATATYPE_STRING && d_field.dataType() == apimsg::SelfDescDataType::e_STRING &&
-        !d_field.isNull() && d_field.data().find('\0') != std::string_view::npos) {
+    if (isText() && d_field.data().find('\0') != std::string_view::npos) {
         *result = d_field.data().data();  // its end is marked there
         return 0;
     }

@@ -17,13 +17,17 @@ public:
         : d_field(field), d_definition(definition) {}
     // Before others know its address.
     SelfDescValueElementImpl(SelfDescValueElementImpl&& other) noexcept
-        : d_field(other.d_field), d_definition(other.d_definition), d_text(other.d_text.exchange(nullptr)) {}
-    ~SelfDescValueElementImpl() override { delete[] d_text.load(); }
+        : d_field(other.d_field),
+          d_definition(other.d_definition),
+          d_text(other.d_text.load(std::memory_order_relaxed)) {
+        other.d_text.store(nullptr, std::memory_order_relaxed);
+    }
+    ~SelfDescValueElementImpl() override { delete[] d_text.load(std::memory_order_relaxed); }
 
     SchemaFieldDefImpl& definition() const override { return d_definition; }
     bool isArray() const override { return false; }
     bool isReadOnly() const override { return true; }
-    bool isNull() const override { return !decode(); }
+    bool isNull() const override { return !isText() && !decode(); }
     size_t numValues() const override { return isNull() ? 0 : 1; }
     size_t numElements() const override { return 0; }
 
@@ -38,6 +42,9 @@ public:
     void print(std::ostream& stream, int level, int spacesPerLevel) const override;
 
 private:
+    bool isText() const;  // on the wire and in the schema
+    [[gnu::noinline]] int convert(Value* result, int datatype, size_t index) const;
+
     // What an element of this data type would hold.
     std::optional<Value> decode() const;
     int decode(Value* value, size_t index) const;

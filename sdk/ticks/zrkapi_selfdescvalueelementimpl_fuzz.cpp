@@ -6,18 +6,8 @@
 
 using namespace Tarnwell;
 
-namespace {
-
-// What the reader of an event checks before it makes an element.
-bool isOneField(const uint8_t* data, size_t size) {
-    const bool isExtended = size > 0 && data[0] & 2;
-    return size >= (isExtended ? 8 : 4) && static_cast<size_t>(apimsg::SelfDescField(data).length()) <= size;
-}
-
-}  // namespace
-
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    if (!isOneField(data, size)) return 0;
+    if (!apimsg::SelfDescField::holdsField({reinterpret_cast<const char*>(data), size})) return 0;
     for (int datatype = ZRKAPI_DATATYPE_BOOL; datatype <= ZRKAPI_DATATYPE_CORRELATION_ID; ++datatype) {
         SchemaTypeDefImpl type(datatype, Name("Type"), "", ZRKAPI_DATATYPE_STRING);
         if (type.isEnumeration() && type.enumeration()->add({Name("BUY"), "", "b"}) != 0) std::abort();

@@ -52,6 +52,7 @@ private:
     const ConnectionContext d_connection;
     const std::optional<zrkapi_TimePoint> d_timeReceived;
 
+    bool d_hasLists = false;
     std::span<DeliveryTable::Lookup> d_lists;  // one of these two
     DeliveryTable::Lookup d_onlyList{};
     std::vector<DeliveryTable::Lookup> d_severalLists;

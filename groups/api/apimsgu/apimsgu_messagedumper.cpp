@@ -14,6 +14,7 @@
 #include "apimsg_stream.h"
 #include "apimsg_subscription.h"
 #include "apimsg_vocabulary.h"
+#include "apimsgu_subscriptiondatadumper.h"
 #include "qenat_print.h"
 #include "qenb_print.h"
 #include "qenbb_blobstreambuf.h"
@@ -39,15 +40,17 @@ void printAs(std::ostream& stream, int encoding, const qenbb::Blob& payload) {
     }
 }
 
-void printTicks(std::ostream& stream, int, const qenbb::Blob& payload) {
-    stream << MessageUtil::TickDataDumper(&payload);
+template <class Dumper>
+void printBy(std::ostream& stream, int, const qenbb::Blob& payload) {
+    stream << Dumper(&payload);
 }
 
 constexpr struct {
     int messageType;
     void (*print)(std::ostream& stream, int encoding, const qenbb::Blob& payload);
 } payloadPrinters[] = {
-    {MessageType::TICKDATA, printTicks},
+    {MessageType::TICKDATA, printBy<MessageUtil::TickDataDumper>},
+    {MessageType::SUBSCRIPTION_DATA, printBy<MessageUtil::SubscriptionDataDumper>},
     {MessageType::RESOLVE_REQUEST, printAs<apimsg::ResolveRequest>},
     {MessageType::RESOLVE_RESPONSE, printAs<apimsg::ResolveResponse>},
     {MessageType::SUBSCRIPTION_REQUEST, printAs<apimsg::SubscriptionRequest>},

@@ -37,8 +37,10 @@ struct MessageUtil : apimsg::PayloadUtil {
     // Appends header, payload and padding. The header must have been told the length of the payload.
     static void writeMessage(qenbb::Blob* message, const apimsg::MessageProlog& prolog, std::string_view payload = {});
 
-    // What can be written to a stream to see a message; see apimsgu_messagedumper.h.
+    // What can be written to a stream to see a message; see apimsgu_messagedumper.h and its neighbour.
     class MessageHexDumper;
+    class SubscriptionDataDumper;
+    class SubscriptionDataEventDumper;
     class TickDataDumper;
     class TickDumper;
     class TraceOptionPrinter;
