@@ -1,14 +1,11 @@
 // What the managers of a provider session are given. Each keeps its own copy.
 #pragma once
 
-#include "zrkapi_servicemanager.h"
+#include "zrkapi_deferredrequestmanager.h"
 #include "zrkapi_sessioncontext.h"
 #include "zrkapi_topicimplregistry.h"
 
 namespace Tarnwell {
-
-class DeferredRequestManager;
-class ServiceRegistrar;
 
 struct ProviderContext : SessionContext {
     std::shared_ptr<ServiceManager> serviceManager;

@@ -3,7 +3,9 @@
 
 #include <vector>
 
-#include "apimsg_messageprolog.h"
+#include "apimsg_payloadutil.h"
+#include "apimsg_vocabulary.h"
+#include "qenbb_blobstreambuf.h"
 #include "zrkapi_platformproxy.h"
 
 namespace Tarnwell {
@@ -19,6 +21,13 @@ struct Requester {
     // it; one who may wait for room flushes the connection afterwards. Nobody appends to the payload any more.
     int sendPacket(PlatformProxy* proxy, int messageType, int encoding, const qenbb::Blob& payload,
                    bool isPartial = false) const;
+
+    // All replies travel in BER. 0, or -1 after a line in the log.
+    template <class Reply>
+    [[nodiscard]] static int encode(qenbb::Blob* payload, const Reply& reply) {
+        qenbb::OutBlobStreamBuf stream(payload);
+        return apimsg::PayloadUtil::encodePayload(&stream, apimsg::Encoding::e_BER, reply);
+    }
 
     ConnectionContext connection;
     std::vector<uint32_t> contextId;  // the requester's own name for the request, which each reply carries back

@@ -22,7 +22,10 @@ Ref<TopicImpl> TopicImplRegistry::createTopic(std::string_view topicString) {
         return nullptr;
     }
     std::string key = TopicStringUtil::withServiceName(topicString, service->name.string());
-    if (const auto known = d_topicsByKey.find(key); known != d_topicsByKey.end()) return Ref<TopicImpl>(known->second);
+    if (const auto known = d_topicsByKey.find(key); known != d_topicsByKey.end()) {
+        if (known->second->service == service) return Ref<TopicImpl>(known->second);
+        d_topicsByKey.erase(known);  // it goes with an earlier service of that name
+    }
     const auto topic = make<TopicImpl>(--d_lastId, std::string(topicString), std::move(key), std::move(service));
     d_topics.emplace(topic->id, topic);
     d_topicsByKey.emplace(topic->key, topic.get());
@@ -53,7 +56,8 @@ int TopicImplRegistry::remove(int64_t id) {
     if (found == d_topics.end()) return 1;
     removed = std::move(found->second);
     d_topics.erase(found);
-    d_topicsByKey.erase(removed->key);
+    const auto byKey = d_topicsByKey.find(removed->key);
+    if (byKey != d_topicsByKey.end() && byKey->second == removed.get()) d_topicsByKey.erase(byKey);
     return 0;
 }
 

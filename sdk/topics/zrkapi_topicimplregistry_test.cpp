@@ -8,7 +8,7 @@ using testing::ElementsAre;
 namespace {
 
 struct TopicRegistry : testing::Test {
-    const Ref<ServiceImpl> service = make<ServiceImpl>(Name("//ns/svc"));
+    Ref<ServiceImpl> service = make<ServiceImpl>(Name("//ns/svc"));
     TopicImplRegistry registry{[this](std::string_view name) {
                                    const bool isKnown = name == "//ns/svc" || name == "//ns/SVC";
                                    return isKnown ? service : nullptr;
@@ -39,6 +39,15 @@ TEST_F(TopicRegistry, neverUsesAnIdAgain) {
     EXPECT_EQ(registry.remove(topic->id), 1);
     EXPECT_FALSE(registry.find(topic->id));
     EXPECT_EQ(registry.createTopic("//ns/svc/x")->id, -3);
+}
+
+TEST_F(TopicRegistry, givesAServiceThatIsRegisteredAgainTopicsOfItsOwn) {
+    const Ref<TopicImpl> old = registry.createTopic("//ns/svc/x");
+    service = make<ServiceImpl>(Name("//ns/svc"));
+    const Ref<TopicImpl> topic = registry.createTopic("//ns/svc/x");
+    EXPECT_EQ(topic->service, service);
+    EXPECT_EQ(registry.remove(old->id), 0);
+    EXPECT_EQ(registry.createTopic("//ns/svc/x"), topic);
 }
 
 TEST_F(TopicRegistry, knowsControlTopics) {

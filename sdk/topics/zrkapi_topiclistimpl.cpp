@@ -60,9 +60,9 @@ int TopicListImpl::find(const zrkapi_CorrelationId& id, size_t* position) const 
     return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Unknown correlation id");
 }
 
-void TopicListImpl::setLockedForUpdate(bool isLocked) {
+bool TopicListImpl::setLockedForUpdate(bool isLocked) {
     qormt::LockGuard guard(d_mutex);
-    d_isLockedForUpdate = isLocked;
+    return std::exchange(d_isLockedForUpdate, isLocked);
 }
 
 void TopicListImpl::setResult(size_t position, int status, Ref<zrkapi_Message> message) {

@@ -46,7 +46,7 @@ public:
     }
 
     // For the session that works on the list: until it has all results, the application can't add topics.
-    void setLockedForUpdate(bool isLocked);
+    bool setLockedForUpdate(bool isLocked);  // whether it was
     void setResult(size_t position, int status, Ref<zrkapi_Message> message);
 
 private:

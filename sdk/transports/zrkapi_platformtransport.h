@@ -14,9 +14,11 @@
 
 namespace Tarnwell {
 
+constexpr int MAX_PAYLOAD_LENGTH = (12 << 20) - 1;
+
 // Whether no server takes the payload; that is logged.
 inline bool isTooLarge(const qenbb::Blob& payload, const qutl::CategoryHolder& category) {
-    constexpr int limit = 12 << 20;
+    constexpr int limit = MAX_PAYLOAD_LENGTH + 1;
     if (payload.length() < limit) return false;
     ZRK_LOG_TO(category, WARN) << "Message is too large to send, size = " << payload.length() << " limit = " << limit;
     return true;
