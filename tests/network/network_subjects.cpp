@@ -1,8 +1,11 @@
 // What every server knows. Where two subjects serve the same packets, the later one is asked first.
+#include "network_contributions.h"
 #include "network_marketdata.h"
 #include "network_metadata.h"
 #include "network_referencedata.h"
+#include "network_requestrelay.h"
 #include "network_server.h"
+#include "network_tickrelay.h"
 
 namespace Tarnwell::network {
 
@@ -11,6 +14,9 @@ void Server::addSubjects() {
     subject<Metadata>();
     subject<MarketData>();
     subject<ReferenceData>();
+    subject<Contributions>();
+    subject<RequestRelay>();
+    subject<TickRelay>();
 }
 
 }  // namespace Tarnwell::network

@@ -43,6 +43,9 @@ public:
     void send(int messageType, int serviceCode, const Payload& payload) {
         MessageProlog header(messageType, serviceCode);
         header.setContextId(++d_lastContextId);
+        send(header, payload);
+    }
+    void send(const MessageProlog& header, const Payload& payload) {
         EXPECT_EQ(d_session->writeBlob(qenbb::BlobUtil::copyOf(toBytes(header, payload))), 0);
     }
 

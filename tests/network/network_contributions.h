@@ -1,0 +1,57 @@
+// The service "//zrk/contrib" of quotes.xml, which takes contributions. The server's record has them.
+#pragma once
+
+#include "network_server.h"
+
+namespace Tarnwell::network {
+
+struct ContributedQuote {
+    std::string topic;
+    double last = 0;
+
+    bool operator==(const ContributedQuote&) const = default;
+    ATTRIBUTES(ContributedQuote) = {ATTRIBUTE(topic, "TOPIC"), ATTRIBUTE(last)};
+};
+
+struct Contribution {
+    std::vector<ContributedQuote> events;
+
+    ATTRIBUTES(Contribution) = {ATTRIBUTE(events)};
+};
+
+struct Receipt {
+    int numEvents = 0;
+
+    ATTRIBUTES(Receipt) = {ATTRIBUTE(numEvents)};
+};
+
+class Contributions : public Subject {
+public:
+    static constexpr const char* NAME = "//zrk/contrib";
+    static constexpr int QUOTE_CODE = 711;
+
+    static Filter requests() { return {MessageType::REQUEST, QUOTE_CODE}; }
+
+    explicit Contributions(Server* server) : d_server(*server) {
+        server->serve(requests(), [](const Packet& packet) {
+            const std::optional<Contribution> contribution = packet.payload.decode<Contribution>();
+            if (!contribution) return packet.fail();
+            packet.answer(MessageType::RESPONSE, Receipt{static_cast<int>(contribution->events.size())});
+        });
+    }
+
+    // Of all requests, in the order of their coming.
+    std::vector<ContributedQuote> contributed() const {
+        std::vector<ContributedQuote> quotes;
+        for (const Packet& packet : d_server.received(requests())) {
+            const Contribution contribution = packet.payload.decode<Contribution>().value();
+            quotes.insert(quotes.end(), contribution.events.begin(), contribution.events.end());
+        }
+        return quotes;
+    }
+
+private:
+    Server& d_server;
+};
+
+}  // namespace Tarnwell::network
