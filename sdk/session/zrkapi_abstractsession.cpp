@@ -1,14 +1,14 @@
 // The exported functions of what consumer and provider sessions have in common.
 #include "zrkapi_correlationid.h"
 #include "zrkapi_export.h"
-#include "zrkapi_sessionimpl.h"
+#include "zrkapi_sessionlife.h"
 #include "zrkapi_userhandleimpl.h"
 
 using namespace Tarnwell;
 
 namespace {
 
-const SessionImpl& implementation(zrkapi_AbstractSession* session) { return *static_cast<SessionImpl*>(session); }
+SessionImpl& implementation(zrkapi_AbstractSession* session) { return *static_cast<SessionImpl*>(session); }
 
 }  // namespace
 
@@ -16,19 +16,20 @@ int zrkapi_AbstractSession_cancel(zrkapi_AbstractSession* session, const zrkapi_
                                   const char*, int) {
     if (int rc = nonNull({{session, "Null Session"}, {ids, "Null CorrelationId"}})) return rc;
     if (int rc = CorrelationIdUtil::checkAllSet({ids, count})) return rc;
-    return implementation(session).checkStarted();  // nothing is open
+    return exported([&] { return implementation(session).operations().cancel({ids, count}); });
 }
 
 int zrkapi_AbstractSession_openService(zrkapi_AbstractSession* session, const char* serviceName) {
     if (int rc = nonNull({{session, "Null Session"}, {serviceName, "Null serviceName"}})) return rc;
-    return implementation(session).refuse("zrkapi_AbstractSession_openService");
+    const Ref kept(session);  // while this waits, another thread may end that by destroying it
+    return exported([&] { return implementation(session).operations().openService(serviceName); });
 }
 
 int zrkapi_AbstractSession_openServiceAsync(zrkapi_AbstractSession* session, const char* serviceName,
                                             zrkapi_CorrelationId* id) {
     if (int rc = nonNull({{session, "Null Session"}, {serviceName, "Null serviceName"}})) return rc;
     if (int rc = CorrelationIdUtil::prepare(id)) return rc;
-    return implementation(session).refuse("zrkapi_AbstractSession_openServiceAsync");
+    return exported([&] { return implementation(session).operations().openServiceAsync(serviceName, *id); });
 }
 
 int zrkapi_AbstractSession_getService(zrkapi_AbstractSession* session, zrkapi_Service** service,
@@ -36,8 +37,8 @@ int zrkapi_AbstractSession_getService(zrkapi_AbstractSession* session, zrkapi_Se
     if (int rc = nonNull({{session, "Null Session"}, {service, "Null Service"}, {serviceName, "Null serviceName"}})) {
         return rc;
     }
-    *service = nullptr;  // none is open
-    return fail(ZRKAPI_ERROR_SERVICE_NOT_FOUND, "Service '%s' not found.", serviceName);
+    *service = implementation(session).serviceManager()->findService(serviceName).get();  // the session keeps it
+    return *service ? 0 : fail(ZRKAPI_ERROR_SERVICE_NOT_FOUND, "Service '%s' not found.", serviceName);
 }
 
 int zrkapi_AbstractSession_sendAuthorizationRequest(zrkapi_AbstractSession* session, zrkapi_Request* request,

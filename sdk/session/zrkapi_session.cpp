@@ -35,7 +35,7 @@ zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions* options, zrkapi_Eve
                 handler(event.detach(), session, userData);
             };
         }
-        settings.eventDispatcher = Ref(static_cast<EventDispatcherImpl*>(dispatcher));
+        settings.eventDispatcher = refTo<EventDispatcherImpl>(dispatcher);
         return make<SessionImpl>(settings).detach();
     });
 }
@@ -84,14 +84,19 @@ int zrkapi_Session_unsubscribe(zrkapi_Session* session, zrkapi_SubscriptionList*
 int zrkapi_Session_cancel(zrkapi_Session* session, const zrkapi_CorrelationId* ids, size_t count, const char*, int) {
     if (int rc = nonNull({{session, "Null session"}, {ids, "Null correlationId"}})) return rc;
     if (int rc = CorrelationIdUtil::checkAllSet({ids, count})) return rc;
-    return implementation(session).checkStarted();  // nothing is open
+    return exported([&] { return implementation(session).operations().cancel({ids, count}); });
 }
 
 int zrkapi_Session_sendRequest(zrkapi_Session* session, zrkapi_Request* request, zrkapi_CorrelationId* id,
-                               zrkapi_Identity*, zrkapi_EventQueue*, const char*, int) {
+                               zrkapi_Identity* identity, zrkapi_EventQueue* queue, const char* label,
+                               int labelLength) {
     if (int rc = nonNull({{session, "Null Session"}, {request, "Null Request"}})) return rc;
     if (int rc = CorrelationIdUtil::prepare(id)) return rc;
-    return implementation(session).refuse("zrkapi_Session_sendRequest");
+    return exported([&] {
+        return implementation(session).operations().sendRequest(
+            *static_cast<RequestImpl*>(request), *id, refTo<UserHandleImpl>(identity), refTo<EventQueueImpl>(queue),
+            textOrEmpty(label, labelLength));
+    });
 }
 
 int zrkapi_Session_sendRequestTemplate(zrkapi_Session* session, zrkapi_RequestTemplate* requestTemplate,

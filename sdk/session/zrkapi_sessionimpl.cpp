@@ -2,12 +2,13 @@
 
 #include <algorithm>
 
-#include "apimsg_vocabulary.h"
 #include "qenbb_pooledblobbufferfactory.h"
 #include "zrkapi_loggingutil.h"
 #include "zrkapi_logmessage.h"
 #include "zrkapi_platformproxyimpl.h"
+#include "zrkapi_servicemanagerimpl.h"
 #include "zrkapi_sessionutil.h"
+#include "zrkapi_useragentinfo.h"
 
 namespace Tarnwell {
 
@@ -56,9 +57,9 @@ KeepAliveSettings makeKeepAliveSettings(const SessionImpl::Settings& session) {
     return settings;
 }
 
-template <class Own, class Given, class... Arguments>
-std::shared_ptr<Given> givenOr(const std::shared_ptr<Given>& given, Arguments... arguments) {
-    return given ? given : std::make_shared<Own>(arguments...);
+template <class Own, class Given>
+std::shared_ptr<Given> givenOr(const std::shared_ptr<Given>& given) {
+    return given ? given : std::make_shared<Own>();
 }
 
 }  // namespace
@@ -71,17 +72,19 @@ int SessionImpl::nextSessionId() {
 SessionImpl::Category::Category(const Settings& settings) {
     LoggingUtil::initialize();
     LoggingUtil::initInstanceCategory(this, "zrkapi.session", settings.sessionId);
+    ZRK_LOG_TO(*this, INFO) << UserAgentInfo::userAgentString().c_str();  // without its padding
     ZRK_LOG_TO(*this, INFO) << settings.options;
 }
 
 SessionImpl::SessionImpl(const Settings& settings)
     : d_category(settings),
       d_options(settings.options),
-      d_connectionDownHook(settings.connectionDownHook),
+      d_isSendingHook(settings.isSendingHook),
       d_internalDispatcher(make<EventDispatcherImpl>(1)),
       d_ownsTimerScheduler(!settings.timerScheduler),
       d_timerScheduler(givenOr<qenmt::TimerEventScheduler>(settings.timerScheduler)),
-      d_adminServiceHolder(givenOr<AdminServiceHolder>(settings.adminServiceHolder)),
+      d_adminServiceHolder(std::make_shared<AdminServiceHolder>()),
+      d_blobBufferFactory(std::make_shared<qenbb::PooledBlobBufferFactory>(1000)),
       d_platformProxy(makePlatformProxy(settings)),
       d_statusEvents(d_adminServiceHolder, d_platformProxy, d_category),
       d_eventManager(std::make_unique<SessionEventManager>(
@@ -90,7 +93,11 @@ SessionImpl::SessionImpl(const Settings& settings)
       d_statusPublisher(d_eventManager->statusPublisher()),
       d_platformController(std::make_shared<PlatformController>(
           makePlatformControllerSettings(settings), d_platformProxy, d_timerScheduler, d_internalDispatcher,
-          std::make_shared<PointOfPresenceIdList>(), std::make_shared<PointOfPresenceIdMap>())) {
+          std::make_shared<PointOfPresenceIdList>(), std::make_shared<PointOfPresenceIdMap>())),
+      d_parts(makeContext(settings.sessionId), d_options, settings.hooks, d_eventManager.get(), d_platformController,
+              d_category),
+      d_operations(
+          d_parts, [this] { return checkStarted(); }, d_category) {
     d_platformController->setStatusCallback(std::bind_front(&SessionImpl::connectionStatusChanged, this));
 }
 
@@ -117,9 +124,22 @@ std::shared_ptr<PlatformProxy> SessionImpl::makePlatformProxy(const Settings& se
     config.tlsOptions = d_options.tlsOptions;
     config.messageHandler = settings.messageHandler;
     if (!config.messageHandler) config.messageHandler = std::bind_front(&SessionImpl::processMessage, this);
-    config.blobBufferFactory = givenOr<qenbb::PooledBlobBufferFactory>(settings.blobBufferFactory, 1000);
+    config.blobBufferFactory = d_blobBufferFactory;
     config.timerScheduler = d_timerScheduler;
     return givenOr<PlatformProxyImplDefaultFactory>(settings.platformProxyFactory)->create(config);
+}
+
+SessionContext SessionImpl::makeContext(int sessionId) const {
+    SessionContext context;
+    context.sessionId = sessionId;
+    context.adminServiceHolder = d_adminServiceHolder;
+    context.blobBufferFactory = d_blobBufferFactory;
+    context.timerScheduler = d_timerScheduler;
+    context.internalDispatcher = d_internalDispatcher;
+    context.statusPublisher = d_statusPublisher;
+    context.correlationRegistry = std::make_shared<CorrelationRegistry>();
+    context.platformProxy = d_platformProxy;
+    return context;
 }
 
 SessionImpl::~SessionImpl() {
@@ -208,7 +228,7 @@ void SessionImpl::stop(bool isAsync) {
                                      << (isFlushed ? "all published events delivered to the network."
                                                    : "pending published events discarded.");
     }
-    stopComponents(isAsync);
+    d_parts.stop(isAsync);
     if (isAsync) return stopTimerScheduler();
 
     if (d_stopTimer != -1) d_timerScheduler->cancelEvent(d_stopTimer, reinterpret_cast<uintptr_t>(this), true);
@@ -230,15 +250,16 @@ void SessionImpl::stop(bool isAsync) {
     ZRK_LOG_TO(d_category, INFO) << "Stop for synchronous session has completed";
 }
 
-void SessionImpl::stopComponents(bool isAsync) { d_platformController->stop(isAsync); }
-
 void SessionImpl::stopTimerScheduler() {
     if (d_ownsTimerScheduler) d_timerScheduler->stop();
 }
 
 bool SessionImpl::flushPublishedEvents(unsigned timeoutMs) {
     const TimeInterval deadline = qors::SystemTime::nowMonotonicClock() + milliseconds(timeoutMs);
-    for (milliseconds pause(1); d_platformProxy->hasPendingWrites(); pause = std::min(2 * pause, milliseconds(100))) {
+    const auto isSending = [&] {
+        return (d_isSendingHook && d_isSendingHook()) || d_platformProxy->hasPendingWrites();
+    };
+    for (milliseconds pause(1); isSending(); pause = std::min(2 * pause, milliseconds(100))) {
         const TimeInterval now = qors::SystemTime::nowMonotonicClock();
         if (now >= deadline) return false;
         LockGuard guard(d_mutex);
@@ -260,7 +281,7 @@ void SessionImpl::terminate() {
     }
     if (!isUnexpected) return;
     // Not here: the parts are waiting for this report to return.
-    const auto stopLater = [this] { stopComponents(true); };
+    const auto stopLater = [this] { d_parts.stop(true); };
     d_stopTimer = d_timerScheduler->scheduleEvent({}, stopLater, reinterpret_cast<uintptr_t>(this));
 }
 
@@ -270,41 +291,27 @@ void SessionImpl::connectionStatusChanged(const ConnectionContext& context, Plat
     switch (status) {
         case PlatformController::CONNECTION_UP:
             d_statusPublisher(d_statusEvents.connectionUp(context));
-            if (d_platformProxy->getConnectionProperty(PlatformProxy::CLUSTER_INFO_SUPPORTED, context)) {
-                ZRK_LOG_TO(d_category, WARN) << "cluster service is not built yet";
-                d_platformController->isolatedSuccess(context);
-            }
-            break;
+            return d_parts.connectionUp(context);
         case PlatformController::CONNECTION_DOWN:
             d_statusPublisher(d_statusEvents.connectionDown(context));
-            if (d_connectionDownHook) d_connectionDownHook(context);
-            break;
+            return d_parts.connectionDown(context, d_state >= STOPPING);
         case PlatformController::CONNECTION_FAILED:
-            break;
+            return d_parts.connectionFailed(context);
         case PlatformController::TERMINATED:
-            terminate();
-            break;
-    }
-}
-
-void SessionImpl::processMessage(const apimsg::MessageProlog& header, const qenbb::Blob&,
-                                 const ConnectionContext&) const {
-    using apimsg::MessageType;
-    ZRK_LOG_TO(d_category, DEBUG) << "Received Message: " << header;
-    switch (const int type = header.messageType()) {
-        case MessageType::SUBSCRIPTION_LOST:
-        case MessageType::SUBSCRIPTION_DATA:
-        case MessageType::AUTHORIZATION_UPDATE:
-        case MessageType::ADMIN_DATA:
-        case MessageType::UPDATE_STREAMS:
-            ZRK_LOG_TO(d_category, ERROR) << MessageType::toString(type) << " is not built yet";
-            break;
-        default:
-            break;
+            return terminate();
     }
 }
 
 // ---- Operations
+
+std::shared_ptr<ServiceManager> SessionImpl::serviceManager() const { return d_parts.serviceManager(); }
+
+int SessionImpl::sendInternalRequest(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                                     const OwnedCorrelationId& id, RequestProvider::ResponseCallback callback,
+                                     const TimeInterval& timeout) {
+    return context().requestProvider->sendRequest(header, payload, id, std::move(callback),
+                                                  {.retryOnFailover = true, .timeout = timeout});
+}
 
 bool SessionImpl::requestTemplatesSupported() const {
     const auto exists = [this](AdminMessageType type) { return d_adminServiceHolder->createAdminMessage(type, {}); };

@@ -1,15 +1,14 @@
 // A session: connects its platforms, tells the application what becomes of them, and ends, once. Its parts are built
 // by the constructor, and nothing runs before start().
 //
-// d_mutex comes before every lock of the parts. Nobody holds it who waits for something or stops something.
+// d_mutex guards the state alone. Nobody holds it who calls a part, waits for something or stops something.
 #pragma once
 
 #include <atomic>
 #include <optional>
 
 #include "apimu_timecache.h"
-#include "zrkapi_platformcontroller.h"
-#include "zrkapi_sessioneventmanager.h"
+#include "zrkapi_sessionoperations.h"
 #include "zrkapi_sessionstatusevents.h"
 
 namespace Tarnwell {
@@ -39,10 +38,9 @@ public:
         std::optional<std::string> features = std::nullopt;  // for the servers, in place of a consumer's
         int keepAliveSendIntervalSecs = 0;
         PlatformProxy::MessageHandler messageHandler = nullptr;  // in place of processMessage(), which it may call
-        std::function<void(const ConnectionContext&)> connectionDownHook = nullptr;
+        SessionParts::Hooks hooks = {};
+        std::function<bool()> isSendingHook = nullptr;  // whether there is more to flush than the connections have
         std::shared_ptr<qenmt::TimerEventScheduler> timerScheduler = nullptr;  // its owner starts and stops it
-        std::shared_ptr<const AdminServiceHolder> adminServiceHolder = nullptr;
-        std::shared_ptr<qenbb::BlobBufferFactory> blobBufferFactory = nullptr;
     };
 
     explicit SessionImpl(const Settings& settings);
@@ -61,13 +59,21 @@ public:
     bool isInherited() const { return d_internalDispatcher->isInherited(); }  // by a forked child
     State state() const { return d_state; }
     SessionEventManager& events() { return *d_eventManager; }
-    const EventPublisher& statusPublisher() const { return d_statusPublisher; }
-    const std::shared_ptr<PlatformProxy>& platformProxy() const { return d_platformProxy; }
-    EventDispatcherImpl& internalDispatcher() const { return *d_internalDispatcher; }
+    SessionOperations& operations() { return d_operations; }
+    const SessionContext& context() const { return d_parts.context(); }
+    std::shared_ptr<ServiceManager> serviceManager() const;
 
     // Every packet that answers no request, on the thread that has read it.
     void processMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
-                        const ConnectionContext& context) const;
+                        const ConnectionContext& connection) const {
+        d_parts.processMessage(header, payload, connection);
+    }
+
+    // For the library's own requests: without identity, on any connection, and again after a fail-over. As the request
+    // provider's send.
+    [[nodiscard]] int sendInternalRequest(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                                          const OwnedCorrelationId& id, RequestProvider::ResponseCallback callback,
+                                          const qors::TimeInterval& timeout);
 
     bool requestTemplatesSupported() const;  // whether the administrative schema has their messages
 
@@ -81,8 +87,8 @@ public:
 private:
     SessionEventManager::Handler makeHandler(const EventHandler& handler);
     std::shared_ptr<PlatformProxy> makePlatformProxy(const Settings& settings);
+    SessionContext makeContext(int sessionId) const;
     int startComponents();
-    void stopComponents(bool isAsync);
     void stopTimerScheduler();
 
     // What the platform controller reports.
@@ -97,7 +103,7 @@ private:
 
     const Category d_category;
     const SessionParametersImpl d_options;
-    const std::function<void(const ConnectionContext&)> d_connectionDownHook;
+    const std::function<bool()> d_isSendingHook;
 
     qormt::Mutex d_mutex;
     qormt::Condition d_changed{qors::SystemClockType::e_MONOTONIC};
@@ -112,11 +118,14 @@ private:
     const std::shared_ptr<qenmt::TimerEventScheduler> d_timerScheduler;
     const std::shared_ptr<const apimu::TimeCache> d_timeCache = apimu::TimeCache::instance();  // between connections
     const std::shared_ptr<const AdminServiceHolder> d_adminServiceHolder;
+    const std::shared_ptr<qenbb::BlobBufferFactory> d_blobBufferFactory;
     const std::shared_ptr<PlatformProxy> d_platformProxy;
     const SessionStatusEvents d_statusEvents;
     const std::unique_ptr<SessionEventManager> d_eventManager;
     const EventPublisher d_statusPublisher;
     const std::shared_ptr<PlatformController> d_platformController;
+    SessionParts d_parts;
+    SessionOperations d_operations;
 };
 
 }  // namespace Tarnwell

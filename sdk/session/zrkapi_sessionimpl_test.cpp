@@ -176,7 +176,7 @@ TEST(SessionImpl, failsWhenItsConnectionIsLostWhileTheOutcomeWaitsForItsTurn) {
     for (const Mode mode : MODES) {
         Application application(mode, "C");
         qormt::Latch isLost(1);
-        ASSERT_EQ(application.session()->internalDispatcher().enqueueJob([&] { isLost.wait(); }), 0);
+        ASSERT_EQ(application.session()->context().internalDispatcher->enqueueJob([&] { isLost.wait(); }), 0);
         ASSERT_EQ(zrkapi_Session_startAsync(application.session()), 0);
         application.network->lose();
         application.network->settle();
@@ -331,17 +331,40 @@ TEST(SessionImpl, isLeftAloneByAForkedChild) {
     EXPECT_EQ(application.session()->state(), SessionImpl::STARTED);
 }
 
-TEST(SessionImpl, saysWhatIsNotBuiltYet) {
+TEST(SessionImpl, hasNoServiceAndNothingToCancelAtFirst) {
     Application application(READING, "C");
     zrkapi_Session* const session = application.session();
     ASSERT_EQ(zrkapi_Session_start(session), 0);
-    EXPECT_TRUE(failsWith(zrkapi_Session_openService(session, "//zrk/refdata"), ZRKAPI_ERROR_UNSUPPORTED_OPERATION,
-                          "zrkapi_AbstractSession_openService is not built yet"));
     zrkapi_Service* service = nullptr;
     EXPECT_TRUE(failsWith(zrkapi_Session_getService(session, &service, "//zrk/refdata"), ZRKAPI_ERROR_SERVICE_NOT_FOUND,
                           "Service '//zrk/refdata' not found."));
     const zrkapi_CorrelationId id{0, ZRKAPI_CORRELATION_INT, 0, 0, {}};
     EXPECT_EQ(zrkapi_Session_cancel(session, &id, 1, nullptr, 0), 0);
+}
+
+TEST(SessionImpl, cancelsRunsOfIdsWithTheirOwners) {
+    Application application(READING, "C");
+    SessionImpl& session = *application.session();
+    ASSERT_EQ(session.start(false), 0);
+    std::string calls;
+    const auto makeOwner = [&](char name) {
+        return std::make_shared<Canceller>([&, name](std::span<const OwnedCorrelationId> ids) {
+            calls += name;
+            for (const zrkapi_CorrelationId& id : ids) calls += std::to_string(id.value.intValue);
+        });
+    };
+    const auto a = makeOwner('a'), b = makeOwner('b');
+    std::vector<zrkapi_CorrelationId> ids;
+    for (const char owner : std::string("aa-abaR")) {  // not in use; refused
+        ids.push_back({0, ZRKAPI_CORRELATION_INT, 0, 0, {.intValue = ids.size()}});
+        if (owner == '-') continue;
+        const int rc = owner == 'R' ? 6 : 0;
+        EXPECT_EQ(session.operations().begin(ids.back(), owner == 'b' ? b : a, [&] { return rc; }), rc);
+    }
+    EXPECT_EQ(session.operations().begin(ids[0], b, [] { return 0; }), ZRKAPI_ERROR_DUPLICATE_CORRELATIONID);
+    EXPECT_EQ(zrkapi_Session_cancel(&session, ids.data(), ids.size(), nullptr, 0), 0);
+    EXPECT_EQ(calls, "a013b4a5");
+    EXPECT_EQ(session.context().correlationRegistry->size(), 0u);
 }
 
 TEST(SessionImpl, tellsTheNetworkWhatItIs) {
@@ -381,7 +404,7 @@ TEST(SessionImpl, takesWhatAnOuterSessionGivesIt) {
     settings.kind = PlatformProxyConfig::PROVIDER;
     settings.features = "FUNCTION: PUBLISH\r\n";
     settings.keepAliveSendIntervalSecs = 30;
-    settings.connectionDownHook = [&](const ConnectionContext&) { ++numLost; };
+    settings.hooks.connectionDownHook = [&](const ConnectionContext&) { ++numLost; };
     settings.timerScheduler = std::make_shared<qenmt::TimerEventScheduler>();
     {
         const Ref<SessionImpl> session = make<SessionImpl>(settings);

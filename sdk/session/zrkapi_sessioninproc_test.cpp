@@ -22,7 +22,7 @@ TEST(PlatformTransportInProc, carriesASessionToTheServerWhoseNameComesFirst) {
     EXPECT_EQ(first.clientProperties("apivant_supported"), std::nullopt);
 
     ASSERT_EQ(session->start(false), 0);
-    PlatformProxy& proxy = *session->platformProxy();
+    PlatformProxy& proxy = *session->context().platformProxy;
     EXPECT_EQ(proxy.transportDescription(PRIMARY_CONNECTION), "InProc: 127.0.0.1:8194");
     EXPECT_EQ(proxy.getPointOfPresenceId(PRIMARY_CONNECTION), "router");
     MessageProlog request(MessageType::REQUEST, 1);

@@ -13,6 +13,12 @@
 
 namespace Tarnwell {
 
+// A reference to the object behind a handle, which may be null.
+template <class Object, class Handle>
+Ref<Object> refTo(Handle* handle) {
+    return Ref(static_cast<Object*>(handle));
+}
+
 struct SessionLife {
     template <class Session>
     static int start(Session* session, bool isAsync) {

@@ -1,0 +1,49 @@
+// What an application asks of a started session. The parts do the work; this enters the correlation ids, so that a
+// cancel finds the part that has them. Any thread may call it. A call that fails sets the last error, and leaves no id
+// registered.
+#pragma once
+
+#include <span>
+
+#include "qormt_recursivemutex.h"
+#include "zrkapi_eventqueueimpl.h"
+#include "zrkapi_requestimpl.h"
+#include "zrkapi_sessionparts.h"
+
+namespace Tarnwell {
+
+class SessionOperations {
+public:
+    SessionOperations(const SessionParts& parts, std::function<int()> checkStarted,
+                      const qutl::CategoryHolder& category)
+        : d_parts(parts), d_checkStarted(std::move(checkStarted)), d_category(category) {}
+
+    // Waits for the outcome and returns its code, of which the event tells more than the last error.
+    [[nodiscard]] int openService(const std::string& name);
+    [[nodiscard]] int openServiceAsync(const std::string& name, const OwnedCorrelationId& id);
+
+    // Identity and queue may be null.
+    [[nodiscard]] int sendRequest(const RequestImpl& request, const OwnedCorrelationId& id,
+                                  Ref<UserHandleImpl> identity, Ref<EventQueueImpl> queue, std::string_view label);
+
+    [[nodiscard]] int cancel(std::span<const zrkapi_CorrelationId> ids);  // those that aren't in use are skipped
+
+    // Enters the id, or refuses one in use, and begins its operation, without a cancel in between. The id is released
+    // when the function answers other than 0.
+    [[nodiscard]] int begin(const OwnedCorrelationId& id, std::shared_ptr<const Canceller> canceller,
+                            const std::function<int()>& operation);
+
+private:
+    CorrelationRegistry& registry() const { return *d_parts.context().correlationRegistry; }
+    int enter(const OwnedCorrelationId& id, std::shared_ptr<const Canceller> canceller) const;
+
+    const SessionParts& d_parts;
+    const std::function<int()> d_checkStarted;
+    const qutl::CategoryHolder& d_category;
+
+    // Held from an id's entering until its part has it, and from its leaving until its part has cancelled it. Before
+    // every lock of the parts. Recursive, as the manager of an id that ends with a cancel may call the session.
+    qormt::RecursiveMutex d_mutex;
+};
+
+}  // namespace Tarnwell
