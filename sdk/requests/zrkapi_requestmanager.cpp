@@ -8,6 +8,7 @@
 #include "zrkapi_fieldcodec.h"
 #include "zrkapi_labelutil.h"
 #include "zrkapi_loggingutil.h"
+#include "zrkapi_openrequest.h"
 #include "zrkapi_responseeventimpl.h"
 #include "zrkapi_sessionutil.h"
 #include "zrkapi_simpleeventlist.h"
@@ -49,28 +50,16 @@ const FieldImpl* findPivot(const RequestImpl& request) {
 }  // namespace
 
 // Lives as long as the provider keeps the request's callback.
-struct RequestManager::OpenRequest {
-    OpenRequest(const RequestImpl& request, const OwnedCorrelationId& id, Ref<EventQueueImpl> queue)
-        : id(id), service(request.service()), operation(request.operation()), queue(std::move(queue)) {}
-    ~OpenRequest() {
-        if (queue) queue->removePendingRequest(this);
-    }
+struct RequestManager::Request : OpenRequest {
+    Request(const RequestImpl& request, const OwnedCorrelationId& id, Ref<EventQueueImpl> queue)
+        : OpenRequest(id, std::move(queue)), service(request.service()), operation(request.operation()) {}
 
-    const OwnedCorrelationId id;
     const Ref<ServiceImpl> service;
     const ServiceImplOperation& operation;
-    const Ref<EventQueueImpl> queue;
-    std::atomic<bool> isPurged{false};
 };
 
 RequestManager::RequestManager(const SessionContext& context)
-    : d_context(context),
-      d_canceller(std::make_shared<Canceller>(
-          [weakProvider = std::weak_ptr(context.requestProvider)](std::span<const OwnedCorrelationId> ids) {
-              const auto provider = weakProvider.lock();
-              if (!provider) return;
-              for (const OwnedCorrelationId& id : ids) provider->cancelRequest(id);
-          })) {
+    : d_context(context), d_canceller(OpenRequest::makeCanceller(context)) {
     LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.requestmanager", context.sessionId);
 }
 
@@ -130,37 +119,25 @@ int RequestManager::encode(std::vector<RequestPart>* parts, const RequestImpl& r
 
 int RequestManager::send(std::vector<RequestPart> parts, const RequestImpl& request, const OwnedCorrelationId& id,
                          Ref<UserHandleImpl> identity, Ref<EventQueueImpl> queue) {
-    const auto open = std::make_shared<OpenRequest>(request, id, std::move(queue));
-    if (open->queue) {
-        open->queue->addPendingRequest(open.get(), [weakSelf = weak_from_this(), weakOpen = std::weak_ptr(open)] {
-            const auto self = weakSelf.lock();
-            if (const auto held = weakOpen.lock(); self && held) self->cancelPendingRequest(*held);
-        });
-    }
+    const auto open = std::make_shared<Request>(request, id, std::move(queue));
     auto onResult = [weakSelf = weak_from_this(), open](RequestResult::Type result, const MessageProlog& header,
                                                         const qenbb::Blob& payload) {
         if (const auto self = weakSelf.lock()) self->handleRequestResult(*open, result, header, payload);
     };
-    RequestProvider& provider = *d_context.requestProvider;
-    if (provider.send(std::move(parts), id, std::move(onResult), {std::move(identity), true}) != 0) {
+    const auto onPurged = [&purged = *open] {
+        ZRK_LOG_CATEGORY("zrkapi.RequestManager");
+        ZRK_LOG(TRACE) << "Cancel called";
+        SessionUtil::logCancellation(*purged.service, purged.id);
+    };
+    if (open->send(d_context, std::move(parts), std::move(identity), std::move(onResult), onPurged) != 0) {
         d_context.correlationRegistry->release(id);
         return failInternally("Internal error: failed to send request");
     }
     SessionUtil::logCorrelationId(request, id);
-    if (open->isPurged) provider.cancelRequest(id);  // maybe before the provider knew it
     return 0;
 }
 
-void RequestManager::cancelPendingRequest(OpenRequest& request) const {
-    ZRK_LOG_CATEGORY("zrkapi.RequestManager");
-    ZRK_LOG(TRACE) << "Cancel called";
-    request.isPurged = true;
-    d_context.requestProvider->cancelRequest(request.id);
-    d_context.correlationRegistry->release(request.id);
-    SessionUtil::logCancellation(*request.service, request.id);
-}
-
-void RequestManager::handleRequestResult(const OpenRequest& request, RequestResult::Type result,
+void RequestManager::handleRequestResult(const Request& request, RequestResult::Type result,
                                          const MessageProlog& header, const qenbb::Blob& payload) const {
     const bool isLast = result != RequestResult::PARTIAL_RESPONSE;
     if (isLast) d_context.correlationRegistry->release(request.id);
@@ -174,14 +151,10 @@ void RequestManager::handleRequestResult(const OpenRequest& request, RequestResu
         event = createFailure(request, result, header);
     }
     SessionUtil::logCorrelationIds(*request.service, *event);
-    if (request.queue) {
-        request.queue->pushBackFor(&request, std::move(event), isLast);
-    } else {
-        d_context.statusPublisher(std::move(event));
-    }
+    request.publish(d_context, std::move(event), isLast);
 }
 
-Ref<EventImpl> RequestManager::createFailure(const OpenRequest& request, RequestResult::Type result,
+Ref<EventImpl> RequestManager::createFailure(const Request& request, RequestResult::Type result,
                                              const MessageProlog& header) const {
     ZRK_LOG_TO(d_category, DEBUG) << "Error response type " << result;
     const auto failure = [&](const char* category, const char* description) {

@@ -29,13 +29,12 @@ public:
     const std::shared_ptr<const Canceller>& canceller() const { return d_canceller; }
 
 private:
-    struct OpenRequest;
+    struct Request;
 
-    void handleRequestResult(const OpenRequest& request, RequestResult::Type result,
+    void handleRequestResult(const Request& request, RequestResult::Type result,
                              const apimsg::MessageProlog& header, const qenbb::Blob& payload) const;
-    Ref<EventImpl> createFailure(const OpenRequest& request, RequestResult::Type result,
+    Ref<EventImpl> createFailure(const Request& request, RequestResult::Type result,
                                  const apimsg::MessageProlog& header) const;
-    void cancelPendingRequest(OpenRequest& request) const;
     int failInternally(const char* text) const;
 
     const SessionContext d_context;
