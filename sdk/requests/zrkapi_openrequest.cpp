@@ -25,7 +25,8 @@ int OpenRequest::send(const SessionContext& context, std::vector<RequestPart> pa
             onPurged();
         });
     }
-    if (context.requestProvider->send(std::move(parts), id, std::move(callback), {std::move(identity), true}) != 0) return -1;
+    if (context.requestProvider->send(std::move(parts), id, std::move(callback), {std::move(identity), true}) != 0)
+        return -1;
     if (d_isPurged) context.requestProvider->cancelRequest(id);  // maybe before the provider knew it
     return 0;
 }

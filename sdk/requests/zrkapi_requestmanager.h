@@ -31,8 +31,8 @@ public:
 private:
     struct Request;
 
-    void handleRequestResult(const Request& request, RequestResult::Type result,
-                             const apimsg::MessageProlog& header, const qenbb::Blob& payload) const;
+    void handleRequestResult(const Request& request, RequestResult::Type result, const apimsg::MessageProlog& header,
+                             const qenbb::Blob& payload) const;
     Ref<EventImpl> createFailure(const Request& request, RequestResult::Type result,
                                  const apimsg::MessageProlog& header) const;
     int failInternally(const char* text) const;

@@ -51,8 +51,8 @@ struct Requests : testing::Test {
     static std::string describe(const Ref<EventImpl>& event) {
         if (!event) return "none";
         const auto* const message = static_cast<MessageImpl*>(event->createMessageIterator()->next());
-        return std::to_string(event->eventType()) + " #" + std::to_string(CorrelationKey(message->correlationId(0)).value) +
-               ' ' + oneLine(*message->elements);
+        return std::to_string(event->eventType()) + " #" +
+               std::to_string(CorrelationKey(message->correlationId(0)).value) + ' ' + oneLine(*message->elements);
     }
 
     TestSessionContext context;
@@ -76,7 +76,8 @@ TEST_F(Requests, travelInAsManyPartsAsTheirPivotListNeeds) {
         {"Split", 3, {"0/3 Ask = { ids[] = { 0, 1 } number = 7 }", "2/3 Ask = { ids[] = { 2 } number = 7 }"}},
         {"Selected",
          4,
-         {"0/4 Asks = { ask = { ids[] = { 0, 1 } number = 7 } }", "2/4 Asks = { ask = { ids[] = { 2, 3 } number = 7 } }"}},
+         {"0/4 Asks = { ask = { ids[] = { 0, 1 } number = 7 } }",
+          "2/4 Asks = { ask = { ids[] = { 2, 3 } number = 7 } }"}},
         {"Chosen", 3, {"Asks = { ids[] = { 0, 1, 2 } }"}},
     };
     for (const auto& [operation, numIds, expected] : cases) {
@@ -101,8 +102,9 @@ TEST_F(Requests, carryTheOptionsThatApplyInTheirOrder) {
         std::vector<RequestPart> parts;
         EXPECT_EQ(manager->encode(&parts, *makeRequest(operation, 1), label, route), 0);
         const MessageProlog& header = parts.at(0).header;
-        EXPECT_EQ(std::tuple(header.messageType(), header.serviceCode(), header.encoding(), int(header.payloadNumBytes())),
-                  std::tuple(1214, service->findOperation(operation)->serviceId, 2, parts[0].payload.length()));
+        EXPECT_EQ(
+            std::tuple(header.messageType(), header.serviceCode(), header.encoding(), int(header.payloadNumBytes())),
+            std::tuple(1214, service->findOperation(operation)->serviceId, 2, parts[0].payload.length()));
         std::vector<std::pair<int, std::string>> options;
         for (const auto& option : header.options()) options.emplace_back(option.type(), option.data());
         return options;
@@ -111,8 +113,8 @@ TEST_F(Requests, carryTheOptionsThatApplyInTheirOrder) {
     EXPECT_THAT(optionsOf("Plain", "FeatureUsage//" + std::string(300'000, 'a'), {}), ElementsAre());
     service->serviceCatalogId = 5;
     EXPECT_THAT(optionsOf("Split", "FeatureUsage//abc", 0x0102030405060708),
-                ElementsAre(Pair(8, "\0\1\0\0\0\0\0\0\0\0\0\0\0\0\0\1"s), Pair(20, "\1\2\3\4\5\6\7\10"), Pair(2, "\0\0u0"s),
-                            Pair(1047, "abc\0\0\0\0\0"s), Pair(24, "\x30\x80\x80\1\5\0\0\0"s)));
+                ElementsAre(Pair(8, "\0\1\0\0\0\0\0\0\0\0\0\0\0\0\0\1"s), Pair(20, "\1\2\3\4\5\6\7\10"),
+                            Pair(2, "\0\0u0"s), Pair(1047, "abc\0\0\0\0\0"s), Pair(24, "\x30\x80\x80\1\5\0\0\0"s)));
 }
 
 TEST(FeatureUsage, isTakenFromTheLinesOfALabelThatNameIt) {
@@ -168,7 +170,8 @@ TEST_F(Requests, endWithOneEventInTheirQueueOrTheSessionsByWhichTheirIdIsFree) {
             respond(context.provider->numSent() - 1, PARTIAL_RESPONSE);
             respond(context.provider->numSent() - 1, result, header);
         }
-        EXPECT_THAT(std::exchange(published, {}), ElementsAre(Pair("6 #1 Answer = { price = 7 }", 1), Pair(expected, 0)));
+        EXPECT_THAT(std::exchange(published, {}),
+                    ElementsAre(Pair("6 #1 Answer = { price = 7 }", 1), Pair(expected, 0)));
         for (const std::string& event : {"6 #1 Answer = { price = 7 }"s, expected, "none"s}) {
             EXPECT_EQ(describe(queue->tryNextEvent()), event);
         }
@@ -206,9 +209,10 @@ TEST_F(Requests, areWrittenToTheSecureLogWithTheirEnds) {
     respond(1, IO_ERROR);
     queue->purge();
     const auto id = [](char value) { return "Correlation ID: [ valueType=INT classId=0 value="s + value + " ]"; };
-    EXPECT_THAT(records->texts, ElementsAre(id('1') + "\nAsk = {\n    number = 7\n}\n", HasSubstr(id('2')),
-                                            HasSubstr(id('3')), id('1') + "\nAnswer = {\n    price = 7\n}\n",
-                                            HasSubstr(id('2') + "\nRequestFailure = {"), id('3') + " request canceled"));
+    EXPECT_THAT(records->texts,
+                ElementsAre(id('1') + "\nAsk = {\n    number = 7\n}\n", HasSubstr(id('2')), HasSubstr(id('3')),
+                            id('1') + "\nAnswer = {\n    price = 7\n}\n", HasSubstr(id('2') + "\nRequestFailure = {"),
+                            id('3') + " request canceled"));
 
     MessageImpl message(std::make_shared<FieldImpl>(*service->findOperation("Plain")->responseElement), integerId(4));
     message.topic = std::make_shared<std::string>("a topic");

@@ -78,7 +78,8 @@ TEST_F(Provider, finishesTheHeaderAndChoosesTheConnection) {
     authorizeOn(identity, a);
     send({.identity = identity});
     send({.connection = b});
-    EXPECT_EQ(std::tuple(proxy.sent(0).connection, proxy.sent(1).connection, proxy.sent(2).connection), std::tuple(b, a, b));
+    EXPECT_EQ(std::tuple(proxy.sent(0).connection, proxy.sent(1).connection, proxy.sent(2).connection),
+              std::tuple(b, a, b));
 
     const MessageProlog& header = proxy.sent(1).header;
     EXPECT_EQ(std::tuple(header.versionMajor(), header.versionMinor(), header.payloadNumBytes()), std::tuple(1, 2, 1u));
@@ -150,7 +151,9 @@ TEST_F(Provider, tellsTheUsesOfAnIdApart) {
     EXPECT_TRUE(proxy.sent(0).isCancelled);
 
     const OwnedCorrelationId again = integerId(1);
-    ASSERT_EQ(provider->send(partsOf({"c"}), again, [&](auto&&...) { send(once, partsOf({"d"}), again); }, once), 0);
+    ASSERT_EQ(provider->send(
+                  partsOf({"c"}), again, [&](auto&&...) { send(once, partsOf({"d"}), again); }, once),
+              0);
     provider->cancelRequest(first);
     proxy.answer(1, FINAL_RESPONSE);
     proxy.answer(2, FINAL_RESPONSE);
@@ -207,8 +210,8 @@ TEST_F(Provider, resubmitsAPartWhereTheServerSaysAndKeepsItThroughLosses) {
               std::tuple(1214, OTHER_CODE, 5, "other", b));
     std::vector<std::pair<int, std::string>> options;
     for (const auto& option : header.options()) options.emplace_back(option.type(), option.data());
-    EXPECT_THAT(options, ElementsAre(Pair(2, "time"), Pair(8, "\0\1\0\1"s + std::string(12, '\0')), Pair(1047, "use\0"s),
-                                     Pair(9, testing::_)));
+    EXPECT_THAT(options, ElementsAre(Pair(2, "time"), Pair(8, "\0\1\0\1"s + std::string(12, '\0')),
+                                     Pair(1047, "use\0"s), Pair(9, testing::_)));
     EXPECT_EQ(requestId, proxy.sent(0).requestId);  // on another connection
 
     proxy.lose(b);
@@ -251,7 +254,9 @@ TEST_F(Provider, endsTheRequestsOfAnIdentityAndAtItsStopAll) {
     provider->cancelRequest(send(once, {}));
     provider->stop();
     EXPECT_THAT(results, ElementsAre(IO_ERROR, SEND_FAILURE));
-    EXPECT_EQ(provider->send(partsOf({"a"}), integerId(1), [](auto&&...) { FAIL(); }, once), -1);
+    EXPECT_EQ(provider->send(
+                  partsOf({"a"}), integerId(1), [](auto&&...) { FAIL(); }, once),
+              -1);
     EXPECT_EQ(context.timerScheduler->start(), 0);
 }
 

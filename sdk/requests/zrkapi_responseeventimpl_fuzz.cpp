@@ -9,8 +9,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const qenbb::Blob payload = qenbb::BlobUtil::copyOf({reinterpret_cast<const char*>(data), size});
     for (const int encoding : {2, 3}) {
         for (const char* const operation : {"Plain", "Selected"}) {
-            const auto event =
-                make<ResponseEventImpl>(encoding, payload, integerId(1), 5, service, *service->findOperation(operation));
+            const auto event = make<ResponseEventImpl>(encoding, payload, integerId(1), 5, service,
+                                                       *service->findOperation(operation));
             if (zrkapi_Message* const message = event->createMessageIterator()->next()) {
                 oneLine(*static_cast<MessageImpl*>(message)->elements);
             }

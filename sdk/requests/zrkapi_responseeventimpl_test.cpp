@@ -80,7 +80,8 @@ TEST_F(ResponseEvent, hasTheMessageThatItsPayloadHoldsOrLogsWhyNot) {
 }
 
 TEST_F(ResponseEvent, keepsItsMessageWhichMayOutliveIt) {
-    for (const auto& [encoding, payload] : {std::pair(2, ANSWER), {3, tabular(12, 2, 6, "Answer" + schema() + ANSWER)}}) {
+    for (const auto& [encoding, payload] :
+         {std::pair(2, ANSWER), {3, tabular(12, 2, 6, "Answer" + schema() + ANSWER)}}) {
         Ref<EventImpl> event = makeEvent("Plain", encoding, payload);
         EXPECT_EQ(event->eventType(), 6);
         zrkapi_Message* const first = event->createMessageIterator()->next();

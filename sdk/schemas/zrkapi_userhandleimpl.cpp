@@ -56,14 +56,18 @@ void UserHandleImpl::suppressEncryptedAuthInfo(bool isSuppressed) {
 
 void UserHandleImpl::setEntitlements(const Entitlements& entitlements) {
     WriteLockGuard guard(d_lock);
-    d_serviceCodes.clear();
-    d_catalogIds.clear();
-    d_entitlementIds.clear();
-    insert(entitlements);
+    replace(entitlements);
 }
 
 void UserHandleImpl::addEntitlements(const Entitlements& entitlements) {
     WriteLockGuard guard(d_lock);
+    insert(entitlements);
+}
+
+void UserHandleImpl::replace(const Entitlements& entitlements) {
+    d_serviceCodes.clear();
+    d_catalogIds.clear();
+    d_entitlementIds.clear();
     insert(entitlements);
 }
 
@@ -81,7 +85,10 @@ void UserHandleImpl::removeConnection(const ConnectionContext& connection) {
 void UserHandleImpl::withdrawAuthorization() {
     WriteLockGuard guard(d_lock);
     d_isAuthorized = false;
+    d_authorizationServiceCode = -1;
     d_userInfos.clear();
+    d_encryptedAuthInfo.clear();
+    replace({});
 }
 
 // ---- Questions
@@ -116,6 +123,11 @@ int UserHandleImpl::authorizationServiceCode() const {
 int UserHandleImpl::seatType() const {
     ReadLockGuard guard(d_lock);
     return d_fields.seatType;
+}
+
+apimsg::IdentityFields UserHandleImpl::fields() const {
+    ReadLockGuard guard(d_lock);
+    return d_fields;
 }
 
 bool UserHandleImpl::grants(int serviceId, std::optional<int> catalogId) const {

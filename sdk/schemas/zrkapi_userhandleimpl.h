@@ -31,6 +31,7 @@ public:
     // How the network knows it: a number that no other identity of the process has, and a random one, as they travel.
     using Id = std::array<char, 8>;
     const Id& id() const { return d_id; }
+    uint32_t number() const { return qors::loadBigEndian<uint32_t>(d_id.data()); }
 
     // ---- What the network has said
 
@@ -42,7 +43,7 @@ public:
     void addEntitlements(const Entitlements& entitlements);
 
     void removeConnection(const ConnectionContext& connection);  // it stays authorized, even without any
-    void withdrawAuthorization();                                // on all connections
+    void withdrawAuthorization();                                // on all connections, with entitlements and token
 
     // ---- Questions
 
@@ -52,6 +53,7 @@ public:
     std::vector<ConnectionContext> authorizedConnections() const;  // ascending
     int authorizationServiceCode() const;                          // of who has authorized it last; -1 at first
     int seatType() const;
+    apimsg::IdentityFields fields() const;
 
     // Services that stand in a catalog are granted by their catalog id to identities that have any; all others are free
     // for every authorized identity, unless a bit of the service id says that the id itself must be granted.
@@ -82,6 +84,7 @@ private:
     static Id generateId();
 
     bool grants(int serviceId, std::optional<int> catalogId) const REQUIRES_SHARED(d_lock);
+    void replace(const Entitlements& entitlements) REQUIRES(d_lock);
     void insert(const Entitlements& entitlements) REQUIRES(d_lock);
 
     const Id d_id = generateId();

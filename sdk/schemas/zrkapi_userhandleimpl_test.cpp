@@ -180,7 +180,7 @@ TEST(Identity, appendsTheCredentialsThatItHas) {
 }
 
 TEST(Identity, hasAnIdOfItsOwn) {
-    const auto number = [] { return qors::loadBigEndian<uint32_t>(make<UserHandleImpl>()->id().data()); };
+    const auto number = [] { return make<UserHandleImpl>()->number(); };
     const uint32_t first = number();
     EXPECT_EQ(number(), first + 1);
 }

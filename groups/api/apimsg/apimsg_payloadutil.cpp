@@ -11,12 +11,14 @@
 
 namespace Tarnwell::apimsg {
 
-int PayloadUtil::decodePayload(const qenat::Type& type, void* newObject, int encoding, std::streambuf* payload) {
+int PayloadUtil::decodePayload(const qenat::Type& type, void* newObject, int encoding, std::streambuf* payload,
+                               bool holdsSecrets) {
     ZRK_LOG_CATEGORY("MessageUtil::decodePayload");
     const auto decodeWith = [&](auto&& decoder) {
         if (const int result = decoder.decode(payload, type, newObject)) {
+            const bool isMasked = holdsSecrets && encoding == Encoding::e_XML;
             ZRK_LOG(ERROR) << "Failed to decode into " << type.name << ", retCode: " << result
-                           << ", loggedMessages: " << decoder.loggedMessages();
+                           << ", loggedMessages: " << (isMasked ? "***" : std::string_view(decoder.loggedMessages()));
             return -1;
         }
         ZRK_LOG(TRACE) << "Decoded " << type.name << ": " << qenat::Printed{type, newObject};

@@ -13,11 +13,13 @@ namespace Tarnwell::apimsg {
 
 class PayloadUtil {
 public:
-    // A failure leaves the object alone.
+    // A failure leaves the object alone. What the XML decoder says of it quotes the document, so it isn't logged where
+    // that holds secrets.
     template <class T>
-    [[nodiscard]] static int decodePayload(T* object, int encoding, std::streambuf* payload) {
+    [[nodiscard]] static int decodePayload(T* object, int encoding, std::streambuf* payload,
+                                           bool holdsSecrets = false) {
         T decoded;
-        if (decodePayload(qenat::typeOf<T>, &decoded, encoding, payload) != 0) return -1;
+        if (decodePayload(qenat::typeOf<T>, &decoded, encoding, payload, holdsSecrets) != 0) return -1;
         *object = std::move(decoded);
         return 0;
     }
@@ -36,7 +38,8 @@ public:
     }
 
 private:
-    static int decodePayload(const qenat::Type& type, void* newObject, int encoding, std::streambuf* payload);
+    static int decodePayload(const qenat::Type& type, void* newObject, int encoding, std::streambuf* payload,
+                             bool holdsSecrets);
     static int encodePayload(std::streambuf* payload, int encoding, const qenat::Type& type, const void* object);
     static int encodeMessage(qenbb::Blob* payload, MessageProlog* prolog, const qenat::Type& type, const void* object);
 };
