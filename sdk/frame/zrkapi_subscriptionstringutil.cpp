@@ -19,4 +19,10 @@ bool SubscriptionStringUtil::isValidSubscriptionString(std::string_view text) {
     return !service.empty() && text.size() > service.size() + 1;
 }
 
+std::string SubscriptionStringUtil::normalizeTopic(std::string_view topic, std::string_view defaultService,
+                                                   std::string_view defaultPrefix) {
+    if (topic.starts_with("//")) return std::string(topic);
+    return std::string(defaultService).append(topic.starts_with('/') ? "" : defaultPrefix).append(topic);
+}
+
 }  // namespace Tarnwell

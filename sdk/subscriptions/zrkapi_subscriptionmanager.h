@@ -6,9 +6,10 @@
 // go of a correlation id runs after unlocking. Once stopped it only logs.
 #pragma once
 
-#include <deque>
+#include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -24,8 +25,16 @@
 
 namespace Tarnwell {
 
+namespace apimsg {
+class SubscriptionDataPayload;
+}
+namespace qenmt {
+class ThreadPool;
+}
 class ServiceAvailabilityMap;
 class SubscriptionDataEventImpl;
+class SubscriptionEngine;
+struct TickDeliveryContext;
 
 // Beside its SessionContext, whose statusPublisher must feed the same queue as the dataPublisher.
 struct SubscriptionManagerSettings {
@@ -53,6 +62,7 @@ class SubscriptionManager : public SubscriptionManagerProbeInterface,
 public:
     static std::shared_ptr<SubscriptionManager> create(const SessionContext& context,
                                                        const SubscriptionManagerSettings& settings);
+    ~SubscriptionManager() override;
 
     // ---- The application. A call that fails sets the last error and changes nothing. The caller has entered new ids
     // into the registry with canceller(), and releases them if the call fails; else the manager does, at their end.
@@ -101,11 +111,57 @@ public:
 
     void sendPendingRequests();  // those that wait for an endpoint: their identity may be authorized by now
 
-    // Templates end, and nobody is told. Every id is let go, so hold no lock.
-    void stop();
+    // ---- Probes: real requests, by which to find out whether a connection serves subscriptions
+
+    struct ProbeRequest {
+        RequestPart packet;
+        Ref<UserHandleImpl> identity;
+        int serviceId = 0;
+    };
+    bool isSubscriptionInDataSet(unsigned serviceCode, const ServiceImpl& service) const;
+    // For the topic of one of the service's subscriptions. 0; 1 where it has none; -1 where it can't be encoded.
+    [[nodiscard]] int encodeProbeSubscription(ProbeRequest* probe, const ServiceImpl& service) const;
+    [[nodiscard]] int encodeProbeUnsubscription(RequestPart* packet, int64_t streamHandle) const;
+
+    void stop();  // templates end, and nobody is told
 
 private:
+    SubscriptionManager(const SessionContext& context, const SubscriptionManagerSettings& settings);
+
+    bool isStopped(const char* name) const;  // logs that under the name, if there is one
+
+    // Run the body with the engine, and then what that has left to do. Once stopped they don't.
+    template <class Body>
+    bool step(const char* name, const Body& body) EXCLUDES(d_mutex);
+    template <class Body>
+    int stepOrFail(const Body& body) EXCLUDES(d_mutex);
+    void runJobs() EXCLUDES(d_mutex);
+
+    Ref<SubscriptionDataEventImpl> address(const apimsg::SubscriptionDataPayload& payload,
+                                           const ConnectionContext& connection) const;
+    void logSecurely(const Ref<SubscriptionDataEventImpl>& event);
+
+    const std::shared_ptr<qenbb::BlobBufferFactory> d_blobBufferFactory;
+    const std::shared_ptr<CorrelationRegistry> d_correlationRegistry;
+    const EventPublisher d_dataPublisher;
+    const bool d_recordsReceiveTimes;
+    const std::shared_ptr<TickDeliveryContext> d_delivery;
     std::shared_ptr<const Canceller> d_canceller;
+    qutl::ObjectCategory d_category;
+
+    // Written under the mutex; ticks read them without it.
+    std::atomic<bool> d_isStopped{false};
+    std::atomic<bool> d_hasSecureLoggers{false};
+
+    std::once_flag d_loggingPoolOnce;
+    std::unique_ptr<qenmt::ThreadPool> d_loggingPool;  // writes ticks into secure logs
+
+    mutable qormt::Mutex d_mutex;
+    std::unique_ptr<SubscriptionEngine> d_engine GUARDED_BY(d_mutex);
+
+    // Packets leave in the order of their steps: one thread at a time runs the jobs, and no other waits for it.
+    std::vector<std::function<void()>> d_jobs GUARDED_BY(d_mutex);
+    bool d_isRunningJobs GUARDED_BY(d_mutex) = false;
 };
 
 }  // namespace Tarnwell

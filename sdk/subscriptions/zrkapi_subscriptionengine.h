@@ -1,0 +1,280 @@
+// The rules of subscriptions, without a lock or a thread. The subscription manager calls one public function and then
+// finishStep(), both under its mutex, and carries out what that returns after unlocking.
+//
+// One thing always holds. Each data set of a subscription that hasn't ended has a stream, or a request is on its way
+// to give it or a successor one: under way, waiting for an endpoint, or behind a service that is being opened. Only on
+// the legacy road it may instead wait for its service to get a connection. Answers are never unasked for: one that
+// nobody wants any more is known by isWanted(), and the stream that it brings is closed.
+//
+// The files: _subscribe (the application's calls), _legacy and _routed (the two roads), _connections (fail-over),
+// _backend (what the network changes of itself), _templates.
+#pragma once
+
+#include <unordered_map>
+
+#include "apimsg_subscriptiondata.h"
+#include "zrkapi_bundler.h"
+#include "zrkapi_endpointselector.h"
+#include "zrkapi_streamtable.h"
+#include "zrkapi_subscriptionmanager.h"
+#include "zrkapi_subscriptionreporter.h"
+
+namespace Tarnwell {
+
+// What a step leaves to be done without the lock, in this order.
+struct SubscriptionOutbox {
+    std::vector<std::function<void()>> jobs;      // packets and secure logs: after earlier ones, while the engine lives
+    std::vector<std::function<void()>> openings;  // of services
+
+    // To be let go of: their end may call the application or the session.
+    struct Remains {
+        OwnedCorrelationId id;
+        Ref<UserHandleImpl> identity{};
+        std::shared_ptr<SnapshotContext> snapshotContext{};
+    };
+    std::vector<Remains> remains;
+};
+
+class SubscriptionEngine {
+public:
+    // How callbacks come back in: as a step of that name, unless the manager is stopped or gone.
+    using Enter = std::function<void(const char* name, const std::function<void(SubscriptionEngine&)>& step)>;
+
+    SubscriptionEngine(const SessionContext& context, const SubscriptionManagerSettings& settings,
+                       std::shared_ptr<TickDeliveryContext> delivery, const qutl::CategoryHolder& category,
+                       Enter enter);
+
+    SubscriptionOutbox finishStep();
+    void stop();
+
+    const StreamTable& streams() const { return d_streams; }
+    const SubscriptionInfo* findSubscription(const CorrelationKey& id) const;
+    const SubscriptionInfo* findSubscriptionOf(const ServiceImpl& service) const;  // any one
+    std::vector<SubscriptionSummary> summaries() const;
+
+    [[nodiscard]] int subscribe(const SubscriptionListImpl& list, const Ref<UserHandleImpl>& identity,
+                                const std::string& requestLabel, const std::optional<ConnectionContext>& connection);
+    [[nodiscard]] int resubscribe(const SubscriptionListImpl& list, const std::string& requestLabel,
+                                  std::optional<int> resubscriptionId);
+    void cancel(std::span<const OwnedCorrelationId> ids);
+    void cancelByIdentity(const UserHandleImpl& identity);
+
+    [[nodiscard]] int subscribeSnapshot(const std::string& subscription, const Ref<UserHandleImpl>& identity,
+                                        const std::shared_ptr<SnapshotContext>& context);
+    int requestRecap(const OwnedCorrelationId& id);
+    // Answers the templates that the packet has recaps for. Whether it has any for other subscriptions.
+    bool processRecaps(const apimsg::SubscriptionDataPayload& payload, const ConnectionContext& connection);
+
+    void connectionUp(const ConnectionContext& connection);
+    void connectionDown(const ConnectionContext& connection);
+    void serviceUp(const ConnectionContext& connection, unsigned serviceCode);
+    void serviceDown(const ConnectionContext& connection, unsigned serviceCode);
+    void failover(unsigned serviceCode);
+    void sendPendingRequests(std::optional<unsigned> serviceCode = {});
+
+    void processUpdateStreams(const apimsg::UpdateStreams& update, const ConnectionContext& connection);
+    void processSubscriptionLost(const apimsg::SubscriptionLost& lost, const ConnectionContext& connection);
+
+private:
+    using Subscriptions = std::vector<SubscriptionPtr>;
+    using Stream = DataSetInfo::Stream;
+    template <class Result>
+    using Outcomes = std::span<const ResultIdAndResult<Result>>;
+
+    struct EndpointChoices {
+        EndpointChoice resolver;  // whom to ask for a resolution
+        EndpointChoice routers;   // whom to offer for the streams, and to ask for a route
+    };
+
+    // One entry for the bundler: still to be sent, waiting for an endpoint, or under way.
+    struct Request {
+        Bundler::Kind kind;
+        OperationType operation = OperationType::SUBSCRIBE;
+        SubscriptionPtr subscription{};  // none for a desubscription
+        SubscriptionRequestInfo info{};
+        DataSetPtr dataSet{};  // that is routed or opened, or whose handle a resubscription names
+        uint64_t attempt = 0;
+
+        std::shared_ptr<const EndpointChoices> choices{};  // none: nothing has been tried yet
+        std::optional<ConnectionContext> connection{};
+        bool isBound = false;  // to that connection, by the caller
+        std::shared_ptr<const RouterIds> offered{};
+
+        bool isWanted() const;
+        bool mayTryAgain() const { return !isBound && !subscription->terminateOnFailover; }
+    };
+    using Requests = std::vector<Request>;
+    using Group = std::span<Request* const>;
+
+    // Data sets by their subscription, in the order in which these were met.
+    class DataSetGroups {
+    public:
+        using Entry = std::pair<SubscriptionPtr, DataSets>;
+
+        void add(std::span<const DataSetPtr> dataSets);
+        void add(const DataSetPtr& dataSet) { add({&dataSet, 1}); }
+        std::vector<Entry>::const_iterator begin() const { return d_entries.begin(); }
+        std::vector<Entry>::const_iterator end() const { return d_entries.end(); }
+
+    private:
+        std::vector<Entry> d_entries;
+        std::unordered_map<const SubscriptionInfo*, size_t> d_positions;
+    };
+
+    // ---- Requests
+
+    static Request makeRequest(Bundler::Kind kind, OperationType operation, const SubscriptionPtr& subscription);
+    static Request makeRequest(Bundler::Kind kind, OperationType operation, const DataSetPtr& dataSet);
+
+    // Those with the same kind, operation, service, identity, label and choices, in the order of their topics.
+    static void forEachGroup(Requests* requests, const std::function<void(Group, Bundler::BatchKey)>& send);
+    void addToBundle(Request&& request, RequestContent content, Bundler::BatchKey* key);
+    void flushBundle() { d_outbox.jobs.push_back(d_bundler.flush()); }
+    std::optional<Request> takeRequest(int64_t id, const char* what, int severityIfUnknown = qutl::Severity::ERROR);
+    Bundler::ResultCallbacks makeResultCallbacks() const;
+
+    // ---- Streams, and the end
+
+    void registerDataSet(const DataSetPtr& dataSet, const Stream& stream);
+    void unregisterDataSet(const DataSetPtr& dataSet);  // it has no stream then
+    enum CloseMethod { AS_THE_SERVER_PREFERS, BY_REQUEST };
+    void closeStream(const ConnectionContext& connection, int64_t handle, CloseMethod method = AS_THE_SERVER_PREFERS);
+    void closeDataSet(const DataSetPtr& dataSet, CloseMethod method = AS_THE_SERVER_PREFERS);
+    void sendCloses();
+    void sendCloseRequests(std::vector<int64_t> handles, const ConnectionContext& connection);
+    void handleDesubscriptionResult(RequestResult::Type type, Outcomes<apimsg::DesubscriptionResult> outcomes);
+
+    static void takeIntoUse(const DataSetPtr& dataSet);
+    void retire(std::span<const DataSetPtr> dataSets);  // closes them; the caller takes them off its list
+    bool isServiceDown(const ServiceImpl& service, const ConnectionContext& connection) const;
+
+    // Only tell the application; a template that becomes available asks for recaps.
+    void activateDataSets(const SubscriptionPtr& subscription, std::span<const DataSetPtr> dataSets,
+                          OperationType operation);
+    void deactivateDataSets(const SubscriptionInfo& subscription, std::span<const DataSetPtr> dataSets,
+                            OperationType operation);
+
+    void endSubscription(SubscriptionPtr subscription, const SubscriptionFailure& failure);
+    void terminateOnConnectionDown(const SubscriptionPtr& subscription);
+    void cancelSubscription(const SubscriptionPtr& subscription);
+    Subscriptions allSubscriptions() const;
+
+    // ---- Subscribing and resubscribing
+
+    [[nodiscard]] int subscribeImpl(const SubscriptionListImpl& list, const Ref<UserHandleImpl>& identity,
+                                    const std::string& requestLabel, const std::optional<ConnectionContext>& connection,
+                                    const std::shared_ptr<SnapshotContext>& snapshotContext);
+    [[nodiscard]] int checkEntry(SharedText* topic, const SubscriptionListImpl::Entry& entry,
+                                 bool isResubscription) const;
+    bool hasSubscriptionManagementEndpoints() const { return !d_settings.pointOfPresenceIdList->isEmpty(); }
+
+    // The step gets the service, or null and why there is none.
+    using OpenedStep = std::function<void(SubscriptionEngine&, const Ref<ServiceImpl>&, const SubscriptionFailure&)>;
+    void openService(const std::string& name, const char* stepName, OpenedStep step);
+
+    void subscribeOnOpenServices(const Subscriptions& subscriptions,
+                                 const std::optional<ConnectionContext>& connection);
+
+    // At the end of the step, what it had to wait with is looked at again.
+    void review(const SubscriptionPtr& subscription);
+    void sendQueuedResubscriptions(const Subscriptions& subscriptions, const char* stepName);
+    void failResubscription(const SubscriptionPtr& subscription, const SubscriptionFailure& failure);
+    static void acceptResubscription(SubscriptionInfo* subscription);
+
+    // ---- The legacy road
+
+    std::optional<ConnectionContext> connectionForService(const ServiceImpl& service,
+                                                          const UserHandleImpl* identity) const;
+    void sendLegacySubscriptionRequests(Requests requests);
+    void handleSubscriptionResult(RequestResult::Type type, Outcomes<apimsg::SubscriptionResult> outcomes);
+    void applySubscriptionResult(const Request& request, const apimsg::SubscriptionResult& result);
+    void sendResubscriptionRequests(Requests requests);
+    void handleResubscriptionResult(RequestResult::Type type, Outcomes<apimsg::ResubscriptionResult> outcomes);
+    void applyResubscriptionResult(const Request& request, const apimsg::ResubscriptionResult& result);
+
+    // ---- The routed road
+
+    // What results leave to be sent, by what is not to be tried again.
+    struct FollowUps {
+        Requests withoutDomain, asBefore, withoutGoneRouters, withoutEndpoint, withoutResolver, opens;
+    };
+    void send(FollowUps* followUps);
+    void sendAgain(Requests requests, const std::function<void(EndpointChoices*, const Request&)>& eliminate);
+    void sendRoutableRequests(Requests requests);  // or lets them wait
+    void sendRoutableGroup(Group group, Bundler::BatchKey key);
+    void addWaitingRequests(Group group);
+    void sendOpenRequests(Requests requests);
+    static EndpointChoices choicesOf(const Request& request);
+
+    void handleResolveAndRouteResult(RequestResult::Type type, Outcomes<apimsg::ResolveAndRouteResult> outcomes);
+    void applyResolution(const Request& request, const apimsg::TopicRouting& routing, FollowUps* followUps);
+    void applyEmptyResolution(const Request& request, const apimsg::TopicRouting& routing);
+    void start(const Request& request, std::span<const DataSetPtr> dataSets, const apimsg::TopicRouting& routing);
+    void handleRouteResult(RequestResult::Type type, Outcomes<apimsg::RouteResult> outcomes);
+    void applyRoute(Request request, const apimsg::RouteSuccess& route, FollowUps* followUps);
+    void handleOpenResult(RequestResult::Type type, Outcomes<apimsg::OpenResult> outcomes);
+    void handleMissingOpenResult(RequestResult::Type type, Request request, FollowUps* followUps);
+    void routeAgainOrFail(Request request, Requests* routes, const char* failure);
+    static void startUpdate(std::span<const DataSetPtr> replaced, OngoingUpdateType type, const DataSets& successors);
+    DataSets takeOver(const DataSetPtr& successor);  // those that it replaces
+
+    std::optional<ConnectionContext> selectDataSetConnection(const DataSetInfo& dataSet,
+                                                             const std::optional<apimsg::RouteSuccess>& route,
+                                                             std::span<const std::string> reachable) const;
+    bool hasMoreToOffer(const Request& request) const;
+    void failRequest(const Request& request, const SubscriptionFailure& failure);
+    void endUpdate(const SubscriptionPtr& subscription, const std::function<bool(const DataSetInfo&)>& isMeant,
+                   const SubscriptionFailure& failure);
+
+    // ---- Moving data sets
+
+    // The request that routes the successor or, on a given connection, opens it.
+    void startReroute(Requests* requests, const DataSetPtr& dataSet, OperationType operation,
+                      const std::optional<ConnectionContext>& target = {});
+    void loseStreams(const SubscriptionPtr& subscription, const ConnectionContext& connection, bool isInCluster,
+                     Requests* routes);
+    void moveLegacySubscription(const SubscriptionPtr& subscription, Requests* requests);
+    void failoverResolveAndRoute(const ConnectionContext& connection, unsigned serviceCode);
+    void catchUpWithFailovers(const Subscriptions& subscriptions);
+    DataSetGroups collectDataSets(const ConnectionContext& connection, unsigned serviceCode) const;
+
+    void processUpdateRoute(const apimsg::UpdateRoute& update, std::span<const std::string> reachable,
+                            const ConnectionContext& connection);
+    void processUpdateResolution(const apimsg::UpdateResolution& update, std::span<const std::string> reachable,
+                                 const ConnectionContext& connection);
+    void applyUpdatedResolution(const DataSetGroups::Entry& group, const apimsg::TopicRouting& resolution,
+                                std::span<const std::string> reachable, Requests* opens, Requests* routes);
+    void logDataSets(const char* title, const DataSetGroups& groups) const;
+
+    // ---- Templates
+
+    void sendRecapRequests(std::span<const DataSetPtr> dataSets);
+    bool isRecapRefused(RequestResult::Type type, const apimsg::MessageProlog& header,
+                        const qenbb::Blob& payload) const;
+    void failWaitingRequests(const SubscriptionPtr& subscription, const DataSetInfo& refused);
+    void processSnapshotRecapTick(const DataSetInfo& dataSet, const apimsg::SubscriptionDataPayload& payload,
+                                  const apimsg::SubscriptionDataEvent& tick);
+    void failSnapshotRequests(SnapshotContext::Requests ids, const SubscriptionFailure& failure);
+    void letGo(SnapshotContext::Requests ids);
+
+    const SessionContext d_context;
+    const SubscriptionManagerSettings d_settings;
+    const qutl::CategoryHolder& d_category;
+    const Enter d_enter;
+
+    std::unordered_map<CorrelationKey, SubscriptionPtr, CorrelationKey::Hash> d_subscriptions;  // until their end
+    StreamTable d_streams;
+    std::unordered_map<int64_t, Request> d_requests;  // under way, by the bundler's id
+    Requests d_waitingRequests;
+    size_t d_numWaitingWhenPruned = 0;
+    EndpointSelector d_selector;
+
+    // Empty between steps.
+    SubscriptionOutbox d_outbox;
+    SubscriptionReporter d_reporter;
+    Bundler d_bundler;
+    std::map<std::pair<ConnectionContext, CloseMethod>, std::vector<int64_t>> d_closes;
+    Subscriptions d_toReview;
+};
+
+}  // namespace Tarnwell

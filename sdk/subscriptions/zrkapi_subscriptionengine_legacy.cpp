@@ -1,0 +1,186 @@
+// The legacy road: one request on the connection that serves the service, whose answer brings the stream. A
+// resubscription names the stream's handle, and keeps it.
+#include "qenat_print.h"
+#include "zrkapi_labelutil.h"
+#include "zrkapi_subscriptionengine.h"
+
+namespace Tarnwell {
+namespace {
+
+using enum OperationType;
+
+DataSetPtr makeDataSet(SubscriptionInfo* subscription, const std::string& uts, const ConnectionContext& connection) {
+    apimsg::DataSet description;
+    (void)description.uts.set(uts);  // every text is valid
+    const auto dataSet =
+        std::make_shared<DataSetInfo>(subscription, subscription->requestInfo.service, std::move(description));
+    dataSet->connection = connection;
+    return dataSet;
+}
+
+}  // namespace
+
+std::optional<ConnectionContext> SubscriptionEngine::connectionForService(const ServiceImpl& service,
+                                                                          const UserHandleImpl* identity) const {
+    const auto connection = d_context.serviceConnectionView->getServiceConnection(service);
+    if (!connection) {
+        ZRK_LOG_TO(d_category, INFO) << "No connection found for the specified service: " << service.name.string();
+    } else if (identity && !identity->mayBeUsedOn(*connection)) {
+        ZRK_LOG_TO(d_category, WARN) << (LogMessage() << "User not authorized for connection: ")
+                                            .addAttribute(LabelUtil::connectionContextLabel(*connection));
+        return std::nullopt;
+    }
+    return connection;
+}
+
+void SubscriptionEngine::sendLegacySubscriptionRequests(Requests requests) {
+    if (requests.empty()) return;
+    Subscriptions withoutConnection;
+    forEachGroup(&requests, [&](Group group, Bundler::BatchKey key) {
+        const auto connection = connectionForService(*group.front()->info.service, key.identity.get());
+        for (Request* const request : group) {
+            SubscriptionInfo& subscription = *request->subscription;
+            subscription.state = std::max(subscription.state, SubscriptionInfo::PENDING);
+            subscription.isLegacy = true;
+            d_reporter.noteSent(subscription, request->info);
+            if (!connection) {
+                withoutConnection.push_back(request->subscription);
+                continue;
+            }
+            subscription.connection = request->connection = connection;
+            RequestContent content{*request->info.topic, 0, request->info.service, request->info.requiresResolution()};
+            addToBundle(std::move(*request), std::move(content), &key);
+        }
+    });
+    d_reporter.writeSent();
+
+    constexpr const char* text = "No authorized connection to send SubscriptionRequest";
+    if (!withoutConnection.empty()) ZRK_LOG_TO(d_category, WARN) << text;
+    for (const SubscriptionPtr& subscription : withoutConnection) endSubscription(subscription, text);
+    flushBundle();
+}
+
+void SubscriptionEngine::handleSubscriptionResult(RequestResult::Type type,
+                                                  Outcomes<apimsg::SubscriptionResult> outcomes) {
+    for (const auto& [id, result] : outcomes) {
+        const std::optional<Request> request = takeRequest(id, "subscription response");
+        if (!request) continue;
+        if (result) {
+            applySubscriptionResult(*request, *result);
+        } else if (type == RequestResult::IO_ERROR) {
+            ZRK_LOG_TO(d_category, DEBUG) << "IO Error encountered for SubscriptionRequest, will failover";
+        } else if (request->isWanted()) {
+            endSubscription(request->subscription, "Terminating subscription because of bad response");
+        }
+    }
+}
+
+void SubscriptionEngine::applySubscriptionResult(const Request& request, const apimsg::SubscriptionResult& result) {
+    ZRK_LOG_TO(d_category, DEBUG) << "SubscriptionResult = " << qenat::printed(result);
+    const SubscriptionPtr& subscription = request.subscription;
+    const ConnectionContext& connection = *request.connection;
+    const bool isSuccess = result.resultCode.result.value() == 0;
+    if (!request.isWanted()) {
+        if (isSuccess) closeStream(connection, result.subscriptionHandle, BY_REQUEST);
+        return;
+    }
+    if (!isSuccess) return endSubscription(subscription, result.resultCode);
+
+    const bool isDown = isServiceDown(*request.info.service, connection);
+    if (isDown && subscription->terminateOnFailover) {
+        constexpr const char* text = "Received ROUTE_DOWN for terminateOnFailover subscription.";
+        ZRK_LOG_TO(d_category, DEBUG) << text << " topic: " << subscription->topic() << connection;
+        closeStream(connection, result.subscriptionHandle, BY_REQUEST);
+        return endSubscription(subscription, text);
+    }
+
+    const DataSetPtr dataSet = makeDataSet(subscription.get(), result.uts, connection);
+    const bool hasMoved = subscription->state == SubscriptionInfo::SUBSCRIBED;
+    if (hasMoved) dataSet->dataSetId = subscription->dataSets.front()->dataSetId;
+    retire(std::exchange(subscription->dataSets, {}));
+    takeIntoUse(dataSet);
+    registerDataSet(dataSet, {result.subscriptionStreamId, result.subscriptionHandle});
+    subscription->state = SubscriptionInfo::SUBSCRIBED;
+
+    d_reporter.started(*subscription, {.operation = SUBSCRIBE,
+                                       .receivedFrom = connection,
+                                       .dataSets = subscription->dataSets,
+                                       .exceptions = &result.resultCode.exceptions,
+                                       .isOnlyForSecureLog = hasMoved});
+    if (!isDown) activateDataSets(subscription, subscription->dataSets, hasMoved ? FAILOVER : SUBSCRIBE);
+    review(subscription);
+}
+
+// ---- Resubscriptions
+
+void SubscriptionEngine::sendResubscriptionRequests(Requests requests) {
+    forEachGroup(&requests, [&](Group group, Bundler::BatchKey key) {
+        for (Request* const request : group) {
+            d_reporter.noteSent(*request->subscription, request->info);
+            request->connection = request->dataSet->connection;
+            RequestContent content{*request->info.topic, request->dataSet->stream->handle, request->info.service,
+                                   request->info.requiresResolution()};
+            addToBundle(std::move(*request), std::move(content), &key);
+        }
+    });
+    d_reporter.writeSent();
+    if (!requests.empty()) flushBundle();
+}
+
+void SubscriptionEngine::handleResubscriptionResult(RequestResult::Type type,
+                                                    Outcomes<apimsg::ResubscriptionResult> outcomes) {
+    for (const auto& [id, result] : outcomes) {
+        const std::optional<Request> request = takeRequest(id, "resubscription response");
+        if (!request) continue;
+        const SubscriptionPtr& subscription = request->subscription;
+        if (subscription->hasEnded()) {
+            ZRK_LOG_TO(d_category, WARN) << "Subscription has been cancelled";
+        } else if (result) {
+            applyResubscriptionResult(*request, *result);
+        } else if (type == RequestResult::IO_ERROR) {
+            // It is sent again when the stream has moved, which may have happened already.
+            ZRK_LOG_TO(d_category, DEBUG) << "IO Error encountered for ResubscriptionRequest, will failover";
+            subscription->isResubscribing = false;
+            if (!request->dataSet->stream) review(subscription);
+        } else {
+            failResubscription(subscription, "Resubscription failed because of bad response");
+        }
+    }
+}
+
+void SubscriptionEngine::applyResubscriptionResult(const Request& request, const apimsg::ResubscriptionResult& result) {
+    ZRK_LOG_TO(d_category, DEBUG) << "ResubscriptionResult = " << qenat::printed(result);
+    const SubscriptionPtr& subscription = request.subscription;
+    const ConnectionContext& connection = *request.connection;
+    if (result.resultCode.result.value() != 0) return failResubscription(subscription, result.resultCode);
+
+    review(subscription);
+    if (!request.dataSet->stream || request.dataSet->updateType() == OngoingUpdateType::FAILOVER) {
+        subscription->isResubscribing = false;  // the handle is being left: it is asked again for the next one
+        return;
+    }
+    const bool isDown = isServiceDown(*request.info.service, connection);
+    if (isDown && subscription->terminateOnFailover) {
+        ZRK_LOG_TO(d_category, DEBUG) << "Resubscription failed because the service is down for terminateOnFailover "
+                                         "subscription. Terminating subscription.";
+        return terminateOnConnectionDown(subscription);
+    }
+
+    const DataSets former = std::exchange(subscription->dataSets, {});
+    retire(former);  // the handle stays open, as it is in use again
+    acceptResubscription(subscription.get());
+    const DataSetPtr dataSet = makeDataSet(subscription.get(), result.uts, connection);
+    dataSet->hasMissedFailover = request.dataSet->hasMissedFailover;
+    if (dataSet->hasMissedFailover) d_toReview.push_back(subscription);
+    takeIntoUse(dataSet);
+    registerDataSet(dataSet, {result.subscriptionStreamId, result.subscriptionHandle});
+
+    d_reporter.started(*subscription, {.operation = RESUBSCRIBE,
+                                       .receivedFrom = connection,
+                                       .dataSets = subscription->dataSets,
+                                       .exceptions = &result.resultCode.exceptions});
+    deactivateDataSets(*subscription, former, RESUBSCRIBE);
+    if (!isDown) activateDataSets(subscription, subscription->dataSets, RESUBSCRIBE);
+}
+
+}  // namespace Tarnwell

@@ -1,0 +1,49 @@
+#include "zrkapi_subscriptioninfo.h"
+
+#include <atomic>
+
+#include "zrkapi_subscriptionstringutil.h"
+
+namespace Tarnwell {
+namespace {
+
+using enum OngoingUpdateType;
+
+// By OperationType.
+constexpr struct {
+    const char* reason;
+    OngoingUpdateType update;
+} operations[] = {{"Subscriber made a subscription", NONE},
+                  {"Subscriber made a resubscription", RESUBSCRIBE},
+                  {"Backend requested reroute", REROUTE},
+                  {"Subscription failover", FAILOVER},
+                  {"Backend requested reresolution", RERESOLVE}};
+
+std::atomic<int64_t> s_numDataSets{0};
+
+}  // namespace
+
+const char* reasonText(OperationType operation) { return operations[size_t(operation)].reason; }
+OngoingUpdateType updateTypeFor(OperationType operation) { return operations[size_t(operation)].update; }
+
+bool mayStartUpdate(OngoingUpdateType current, OngoingUpdateType requested) {
+    if (current == NONE || requested == RESUBSCRIBE) return true;
+    if (current == RESUBSCRIBE) return false;
+    return requested == RERESOLVE || (requested == RERESOLVE_WITH_UTS && current != RERESOLVE);
+}
+
+std::string_view SubscriptionRequestInfo::serviceName() const { return SubscriptionStringUtil::serviceName(*topic); }
+
+DataSetInfo::DataSetInfo(SubscriptionInfo* subscription, Ref<ServiceImpl> service, apimsg::DataSet description)
+    : subscription(subscription),
+      service(std::move(service)),
+      description(std::move(description)),
+      dataSetId(std::to_string(++s_numDataSets)) {}
+
+DataSetPtr DataSetInfo::makeReplacement() const {
+    const auto replacement = std::make_shared<DataSetInfo>(subscription, service, description);
+    replacement->dataSetId = dataSetId;
+    return replacement;
+}
+
+}  // namespace Tarnwell

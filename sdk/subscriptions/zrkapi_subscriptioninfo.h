@@ -1,0 +1,120 @@
+// The records of subscriptions, and of the data sets that carry them. They are read and changed under the subscription
+// manager's mutex.
+#pragma once
+
+#include <list>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "zrkapi_deliverytable.h"
+#include "zrkapi_ongoingupdatetype.h"
+#include "zrkapi_snapshotcontext.h"
+
+namespace Tarnwell {
+
+struct DataSetInfo;
+struct SubscriptionInfo;
+using DataSetPtr = std::shared_ptr<DataSetInfo>;
+using DataSets = std::vector<DataSetPtr>;
+using SubscriptionPtr = std::shared_ptr<SubscriptionInfo>;
+using SharedText = std::shared_ptr<const std::string>;
+
+// Why a request is sent.
+enum class OperationType { SUBSCRIBE, RESUBSCRIBE, REROUTE, FAILOVER, RERESOLVE };
+constexpr std::array<std::string_view, 5> enumerators(OperationType) {
+    return {"subscribe", "resubscribe", "reroute", "failover", "reresolve"};
+}
+const char* reasonText(OperationType operation);  // what status messages say of it
+OngoingUpdateType updateTypeFor(OperationType operation);
+
+// Whether an update may take the place of the current one.
+bool mayStartUpdate(OngoingUpdateType current, OngoingUpdateType requested);
+
+// What one call of the application has asked for.
+struct SubscriptionRequestInfo {
+    SharedText topic;  // with its service and prefix
+    bool isResolved = false;
+    SharedText requestLabel;
+    std::optional<int> resubscriptionId{};
+    Ref<ServiceImpl> service{};  // once it is open
+
+    std::string_view serviceName() const;
+    bool requiresResolution() const { return !isResolved && service->requiresResolution(); }
+};
+
+// Shared by the data sets that are to be replaced, and owned by them alone: it is over when they let go of it. The
+// successors take their place when the first of them is open. Without successors, and of type NONE, it stands for a
+// request whose answer will bring them.
+struct OngoingUpdate {
+    OngoingUpdateType type = OngoingUpdateType::NONE;
+    DataSets successors{};
+};
+
+struct DataSetInfo {
+    struct Stream {
+        int64_t id;
+        int64_t handle;
+
+        bool operator==(const Stream&) const = default;
+    };
+
+    DataSetInfo(SubscriptionInfo* subscription, Ref<ServiceImpl> service, apimsg::DataSet description);
+
+    DataSetPtr makeReplacement() const;  // the same data set under the same id, not placed yet
+
+    const std::string& uts() const { return description.uts.value(); }
+    unsigned serviceCode() const { return unsigned(service->defaultServiceId); }
+    OngoingUpdateType updateType() const { return update ? update->type : OngoingUpdateType::NONE; }
+    bool hasStreamOn(const ConnectionContext& other) const { return stream && connection == other; }
+
+    // Whether anybody still wants it opened.
+    bool isCurrent() const { return isInUse ? updateType() == OngoingUpdateType::NONE : !origin.expired(); }
+
+    SubscriptionInfo* const subscription;  // whoever holds the data set holds that too
+    const Ref<ServiceImpl> service;
+    const apimsg::DataSet description;
+    std::string dataSetId;  // the application's name for its stream
+
+    bool isInUse = false;  // one of its subscription's data sets
+    std::optional<ConnectionContext> connection;
+
+    // Only while it is in use and in the stream table. A template's has no record: its ticks aren't delivered.
+    std::optional<Stream> stream;
+    std::shared_ptr<const TickDeliveryInfo> tickDeliveryInfo;
+
+    bool isReportedActive = false;
+    std::shared_ptr<OngoingUpdate> update;  // that replaces it
+    std::weak_ptr<OngoingUpdate> origin;    // that it is a successor in
+    bool hasMissedFailover = false;         // because of its update
+};
+
+struct SubscriptionInfo : std::enable_shared_from_this<SubscriptionInfo> {
+    enum State { NEW, PENDING, SUBSCRIBED, TERMINATED };  // never backwards; applications see the numbers
+
+    const std::string& topic() const { return *requestInfo.topic; }
+    bool hasEnded() const { return state == TERMINATED; }
+
+    // These three are given up at its end, although late answers may keep the record.
+    OwnedCorrelationId correlationId;
+    Ref<UserHandleImpl> identity;
+    std::shared_ptr<SnapshotContext> snapshotContext;  // of a request template
+
+    SubscriptionRequestInfo requestInfo;
+    bool terminateOnFailover = false;
+    State state = NEW;
+    DataSets dataSets;
+
+    // On the legacy road one request gives it its one stream, on the connection that serves its service.
+    bool isLegacy = false;
+
+    // Of the last request that is to give it data sets, other than a resubscription. Earlier ones no longer count.
+    uint64_t attempt = 0;
+    std::optional<ConnectionContext> connection;
+
+    std::list<SubscriptionRequestInfo> pendingResubscriptions;  // the oldest first
+    bool isResubscribing = false;  // the oldest is under way, or waits for an endpoint or for its service
+};
+
+}  // namespace Tarnwell
