@@ -338,10 +338,10 @@ int FieldImpl::store(Value&& value, size_t index) {
     return 0;
 }
 
-int FieldImpl::refuseSecondValue(const SchemaFieldDefImpl& member) const {
+int FieldImpl::refuseSecondValue(const SchemaFieldDefImpl& parent, const SchemaFieldDefImpl& member) {
     ZRK_LOG_CATEGORY("zrkapi.FieldImpl.makeAndSetValueImpl");
     const std::string text =
-        "Subfield named " + member.name.string() + " already set in current element " + name().string();
+        "Subfield named " + member.name.string() + " already set in current element " + parent.name.string();
     ZRK_LOG(ERROR) << text;
     return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "%s", text.c_str());
 }
@@ -353,7 +353,7 @@ int FieldImpl::setElement(Name name, Value value, bool overwrite) {
     if (int rc = ValueConversion::set(&value, member)) return rc;
 
     FieldImpl* const existing = findAt(position);
-    if (!overwrite && (existing || (isChoice() && !isNull()))) return refuseSecondValue(member);
+    if (!overwrite && (existing || (isChoice() && !isNull()))) return refuseSecondValue(d_definition, member);
     if (existing) return existing->store(std::move(value), 0);
     if (member.isArray()) return refuseToStore(member, 0, 0);
     std::get<Value>(selectAt(position)->d_content) = std::move(value);

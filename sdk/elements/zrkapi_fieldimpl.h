@@ -56,6 +56,7 @@ public:
     [[nodiscard]] int setValue(Value value, size_t index = 0);
     // Makes the element of that name and sets its value. One that exists already is refused and logged, or overwritten.
     [[nodiscard]] int setElement(Name name, Value value, bool overwrite = false);
+    static int refuseSecondValue(const SchemaFieldDefImpl& parent, const SchemaFieldDefImpl& member);
     // Leaves no value and no element within, as at first.
     void setNull();
 
@@ -122,7 +123,6 @@ private:
 
     int refuseElement(Name name, const char* text, const char* blank) const;
     int refuseToMake(Name name, const char* text) const;
-    int refuseSecondValue(const SchemaFieldDefImpl& member) const;
     int refuseElementOfArray() const;
     static int refuseToStore(const SchemaFieldDefImpl& array, size_t index, size_t numValues);
     int checkIndex(size_t index) const;

@@ -129,13 +129,6 @@ ServiceImpl& impl(zrkapi_Service* service) { return *static_cast<ServiceImpl*>(s
 
 const char* nameOf(zrkapi_Service* service) { return impl(service).name.string().c_str(); }
 
-// Finds the operation of a new request, which is either an authorization operation or not.
-int checkRegistered(zrkapi_Service* service, const char* eventKind) {
-    if (impl(service).registeredForPublishing) return 0;
-    return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Attempt to create %s event for non-registered service '%s'", eventKind,
-                nameOf(service));
-}
-
 int responseNotFound() { return fail(ZRKAPI_ERROR_UNKNOWN, "Null response type returned"); }
 
 }  // namespace
@@ -214,29 +207,6 @@ int zrkapi_Service_addRef(zrkapi_Service* service) {
 
 void zrkapi_Service_release(zrkapi_Service* service) {
     if (service) service->release();
-}
-
-int zrkapi_Service_createPublishEvent(zrkapi_Service* service, zrkapi_Event** event) {
-    if (int rc = nonNull({{service, "Null handle"}, {event, "Null event pointer"}})) return rc;
-    if (int rc = checkRegistered(service, "a publish")) return rc;
-    return notBuilt("zrkapi_Service_createPublishEvent");
-}
-
-int zrkapi_Service_createAdminEvent(zrkapi_Service* service, zrkapi_Event** event) {
-    if (int rc = nonNull({{service, "Null handle"}, {event, "Null event pointer"}})) return rc;
-    if (int rc = checkRegistered(service, "an admin")) return rc;
-    if (impl(service).adminServiceHolder.expired()) {
-        return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "The session of service '%s' no longer exists", nameOf(service));
-    }
-    return notBuilt("zrkapi_Service_createAdminEvent");
-}
-
-int zrkapi_Service_createResponseEvent(zrkapi_Service* service, const zrkapi_CorrelationId* id, zrkapi_Event** event) {
-    if (int rc = nonNull({{service, "Null handle"}, {id, "Null correlation id"}, {event, "Null event pointer"}})) {
-        return rc;
-    }
-    if (int rc = checkRegistered(service, "a publish")) return rc;
-    return notBuilt("zrkapi_Service_createResponseEvent");
 }
 
 int zrkapi_Service_print(zrkapi_Service* service, zrkapi_StreamWriter writer, void* stream, int level,

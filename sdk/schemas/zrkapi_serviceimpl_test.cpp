@@ -20,7 +20,6 @@ struct Service : testing::Test {
     SchemaFieldDefImpl response{{.name = Name("PriceResponse"), .type = &int32}};
     zrkapi_Operation* operation = nullptr;
     zrkapi_SchemaElementDefinition* definition = nullptr;
-    zrkapi_Event* event = nullptr;
 
     Service() {
         impl->description = "Prices";
@@ -99,29 +98,9 @@ TEST_F(Service, findsItsEvents) {
                           "Either event nameString or name should be provided"));
 }
 
-TEST_F(Service, makesEventsOnlyWhereTheyFit) {
-    const zrkapi_CorrelationId id{};
-    const struct {
-        int code;
-        const char* text;
-        std::function<int()> call;
-    } cases[] = {
-        {0x20002, "Attempt to create a publish event for non-registered service '//zrk/prices'",
-         [&] { return zrkapi_Service_createPublishEvent(service, &event); }},
-        {0x20002, "Attempt to create an admin event for non-registered service '//zrk/prices'",
-         [&] { return zrkapi_Service_createAdminEvent(service, &event); }},
-        {0x20002, "Attempt to create a publish event for non-registered service '//zrk/prices'",
-         [&] { return zrkapi_Service_createResponseEvent(service, &id, &event); }},
-        {0x20002, "Null correlation id", [&] { return zrkapi_Service_createResponseEvent(service, nullptr, &event); }},
-        {0x20002, "Null handle", [&] { return zrkapi_Service_createPublishEvent(nullptr, &event); }},
-        {0x20002, "Null handle", [&] { return zrkapi_Service_addRef(nullptr); }},
-    };
-    for (const auto& [code, text, call] : cases) EXPECT_TRUE(failsWith(call(), code, text));
+TEST_F(Service, countsNoReferenceOfANullHandle) {
+    EXPECT_TRUE(failsWith(zrkapi_Service_addRef(nullptr), 0x20002, "Null handle"));
     zrkapi_Service_release(nullptr);
-
-    impl->registeredForPublishing = true;
-    EXPECT_TRUE(failsWith(zrkapi_Service_createAdminEvent(service, &event), 0x10009,
-                          "The session of service '//zrk/prices' no longer exists"));
 }
 
 TEST_F(Service, printsEverythingInside) {

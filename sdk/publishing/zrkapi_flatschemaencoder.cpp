@@ -1,0 +1,146 @@
+#include "zrkapi_flatschemaencoder.h"
+
+#include <chrono>
+
+#include "qutl_log.h"
+#include "zrkapi_datetimetextutil.h"
+
+namespace Tarnwell {
+
+using apimsg::SelfDescEventFormatter;
+using WireType = apimsg::SelfDescDataType;
+
+namespace {
+
+constexpr int NO_WIRE_TYPE = -1;
+
+int wireTypeOf(int datatype) {
+    static constexpr std::pair<int, int> wireTypes[] = {
+        {ZRKAPI_DATATYPE_BOOL, WireType::e_BOOLEAN},       {ZRKAPI_DATATYPE_CHAR, WireType::e_CHAR},
+        {ZRKAPI_DATATYPE_INT32, WireType::e_LONG},         {ZRKAPI_DATATYPE_INT64, WireType::e_LONG64},
+        {ZRKAPI_DATATYPE_FLOAT32, WireType::e_IEEE_FLOAT}, {ZRKAPI_DATATYPE_FLOAT64, WireType::e_IEEE_DOUBLE},
+        {ZRKAPI_DATATYPE_STRING, WireType::e_STRING},      {ZRKAPI_DATATYPE_DATE, WireType::e_DATE},
+        {ZRKAPI_DATATYPE_TIME, WireType::e_TIME},          {ZRKAPI_DATATYPE_DATETIME, WireType::e_DATETIME_TZ}};
+    for (const auto& [known, wireType] : wireTypes) {
+        if (known == datatype) return wireType;
+    }
+    return NO_WIRE_TYPE;
+}
+
+std::string unsupportedText(int datatype, Name name) {
+    const char* const type = DataTypeUtil::name(datatype);
+    return "Unsupported data type: " + (type ? std::string("zrkapi::DataType::") + type : "(* UNKNOWN *)") +
+           " ; field name: " + name.string();
+}
+
+int32_t dateNumber(const zrkapi_Datetime& value) { return value.year * 10000 + value.month * 100 + value.day; }
+int32_t secondsOfDay(const zrkapi_Datetime& value) { return value.hours * 3600 + value.minutes * 60 + value.seconds; }
+
+bool isEndOfDay(const zrkapi_Datetime& value) {
+    return value.hours == 24 && value.minutes == 0 && value.seconds == 0 && value.milliseconds == 0;
+}
+
+int refuseDatetime() { return fail(ZRKAPI_ERROR_INVALID_CONVERSION, "Invalid datetime value."); }
+
+// Seconds since 1970 in UTC, milliseconds, and the offset in minutes.
+int appendMoment(SelfDescEventFormatter* event, const zrkapi_Datetime& local, int fieldId) {
+    using namespace std::chrono;
+    const sys_days date = year(local.year) / local.month / local.day;
+    const int64_t utc = seconds(date.time_since_epoch()).count() + secondsOfDay(local) - local.offset * 60;
+    if (utc < 0 || utc > UINT32_MAX) return refuseDatetime();
+    const uint64_t moment = uint64_t(utc) << 32 | uint64_t{local.milliseconds} << 16 | uint16_t(local.offset);
+    event->appendNumber(fieldId, WireType::e_DATETIME_TZ, moment);
+    return 0;
+}
+
+int appendSimple(SelfDescEventFormatter* event, int datatype, const Value& value, int fieldId) {
+    const auto appendNumber = [&](int wireType, auto number) {
+        return event->appendNumber(fieldId, wireType, number), 0;
+    };
+    switch (datatype) {
+        case ZRKAPI_DATATYPE_BOOL:
+            return appendNumber(WireType::e_BOOLEAN, std::get<bool>(value));
+        case ZRKAPI_DATATYPE_CHAR:
+            return appendNumber(WireType::e_CHAR, std::get<char>(value));
+        case ZRKAPI_DATATYPE_INT32:
+            return appendNumber(WireType::e_LONG, std::get<int32_t>(value));
+        case ZRKAPI_DATATYPE_INT64:
+            return appendNumber(WireType::e_LONG64, std::get<int64_t>(value));
+        case ZRKAPI_DATATYPE_FLOAT32:
+            return appendNumber(WireType::e_IEEE_FLOAT, std::get<float>(value));
+        case ZRKAPI_DATATYPE_FLOAT64:
+            return appendNumber(WireType::e_IEEE_DOUBLE, std::get<double>(value));
+        case ZRKAPI_DATATYPE_STRING: {
+            const std::string& text = std::get<std::string>(value);
+            FlatSchemaEncoderUtil::appendText(event, text.c_str(), text.size(), fieldId);
+            return 0;
+        }
+        case ZRKAPI_DATATYPE_DATE:
+            return appendNumber(WireType::e_DATE, dateNumber(std::get<zrkapi_HighPrecisionDatetime>(value).datetime));
+        case ZRKAPI_DATATYPE_TIME:
+            return appendNumber(WireType::e_TIME, secondsOfDay(std::get<zrkapi_HighPrecisionDatetime>(value).datetime));
+        default:
+            return FlatSchemaEncoderUtil::appendDatetime(event, std::get<zrkapi_HighPrecisionDatetime>(value), fieldId);
+    }
+}
+
+// Texts travel as their place in the list.
+int appendConstant(SelfDescEventFormatter* event, int datatype, const ConstantImpl& constant, int fieldId) {
+    ZRK_LOG_CATEGORY("zrkapi.FlatSchemaEncoderUtil");
+    if (datatype == ZRKAPI_DATATYPE_STRING)
+        return appendSimple(event, ZRKAPI_DATATYPE_INT32, constant.position, fieldId);
+    if (wireTypeOf(datatype) != NO_WIRE_TYPE) return appendSimple(event, datatype, constant.value, fieldId);
+    ZRK_LOG(ERROR) << unsupportedText(datatype, constant.name);
+    return 0;
+}
+
+}  // namespace
+
+int FlatSchemaEncoderUtil::appendValue(SelfDescEventFormatter* event, const SchemaFieldDefImpl& element,
+                                       const Value& value) {
+    const SchemaTypeDefImpl& type = *element.type;
+    if (!type.isEnumeration()) return appendSimple(event, type.datatype, value, element.id);
+    return appendConstant(event, type.enumeration()->datatype, *std::get<const ConstantImpl*>(value), element.id);
+}
+
+int FlatSchemaEncoderUtil::appendDatetime(SelfDescEventFormatter* event, const zrkapi_HighPrecisionDatetime& value,
+                                          int fieldId) {
+    const bool hasDate = value.datetime.parts & ZRKAPI_DATETIME_DATE;
+    const bool hasTime = value.datetime.parts & ZRKAPI_DATETIME_TIME;
+    if (!hasDate && !hasTime) return 0;
+
+    zrkapi_HighPrecisionDatetime wrapped = value;  // 24:00 is 0:00 of the same day
+    if (isEndOfDay(value.datetime)) wrapped.datetime.hours = 0;
+    if (!HighPrecisionDatetimeUtil::isValid(wrapped)) return refuseDatetime();
+
+    if (hasDate && hasTime) return appendMoment(event, wrapped.datetime, fieldId);
+    return appendSimple(event, hasDate ? ZRKAPI_DATATYPE_DATE : ZRKAPI_DATATYPE_TIME, value, fieldId);
+}
+
+void FlatSchemaEncoder::encodeFields(SelfDescEventFormatter* event, const FieldImpl& root) {
+    ZRK_LOG_CATEGORY("zrkapi.FlatSchemaEncoder");
+    IElement* found = nullptr;
+    for (size_t i = 0; i < root.numElements() && root.getElementAt(&found, i) == 0; ++i) {
+        const FieldImpl& element = static_cast<const FieldImpl&>(*found);
+        const SchemaFieldDefImpl& definition = element.definition();
+        const ConstantListImpl* const constants = definition.type->enumeration();
+        const int wireType = wireTypeOf(constants ? constants->datatype : element.datatype());
+        if (wireType == NO_WIRE_TYPE) {
+            ZRK_LOG(ERROR) << unsupportedText(element.datatype(), element.name())
+                           << " ; isEnumField: " << (constants ? 1 : 0);
+        } else if (element.numValues() == 0) {
+            event->appendField(definition.id, wireType, {}, true);
+        } else if (FlatSchemaEncoderUtil::appendValue(event, definition, element.valueAt(0)) != 0) {
+            ZRK_LOG(ERROR) << "Invalid datetime value. ; field name: " << element.name().string();
+        }
+    }
+}
+
+void FlatSchemaEncoder::appendEvent(apimsg::SubscriptionDataMsgFormatter* message, const FieldImpl& root,
+                                    const apimsg::SubscriptionDataEventHeader& header) {
+    SelfDescEventFormatter event(header);
+    encodeFields(&event, root);
+    message->appendEvent(event.event());
+}
+
+}  // namespace Tarnwell

@@ -1,0 +1,74 @@
+#include "zrkapi_publishmessageinfogeneric.h"
+
+#include "qensb_memoutstreambuf.h"
+#include "qutber_berencoder.h"
+
+namespace Tarnwell {
+
+PublishMessageInfoGeneric::PublishMessageInfoGeneric(std::shared_ptr<FieldImpl> root, Metadata given)
+    : d_root(std::move(root)) {
+    metadata = std::move(given);
+}
+
+int PublishMessageInfoGeneric::noteChange(int rc) {
+    if (rc == 0) d_hasChanged = true;
+    return rc;
+}
+
+int PublishMessageInfoGeneric::makeElement(FieldImpl** result, Name name) {
+    bool hasExisted = false;
+    if (int rc = top().getOrMakeElement(result, name, &hasExisted)) return rc;
+    if (!hasExisted) return noteChange(0);
+    return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Name '%s' already set in current element.", name.string().c_str());
+}
+
+int PublishMessageInfoGeneric::setValue(Name name, Value value) {
+    if (!std::holds_alternative<std::monostate>(value)) return noteChange(top().setElement(name, std::move(value)));
+    FieldImpl* null = nullptr;
+    return makeElement(&null, name);
+}
+
+int PublishMessageInfoGeneric::appendValue(Value value) {
+    return noteChange(top().setValue(std::move(value), ZRKAPI_ELEMENT_INDEX_END));
+}
+
+int PublishMessageInfoGeneric::pushElement(Name name) {
+    FieldImpl* element = nullptr;
+    if (int rc = makeElement(&element, name)) return rc;
+    d_stack.push_back(element);
+    return 0;
+}
+
+int PublishMessageInfoGeneric::appendElement() {
+    FieldImpl* element = nullptr;
+    if (int rc = noteChange(top().appendElement(&element))) return rc;
+    d_stack.push_back(element);
+    return 0;
+}
+
+int PublishMessageInfoGeneric::popElement() {
+    if (d_stack.empty()) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Empty element stack");
+    d_stack.pop_back();
+    return 0;
+}
+
+void PublishMessageInfoGeneric::prepare() {
+    qormt::LockGuard guard(d_mutex);
+    if (!d_hasChanged) return;
+    d_event.reset();
+    qensb::MemOutStreamBuf ber(256);
+    if (qutber::BerEncoder({.datetimeFractionalSecondPrecision = 6}).encode(&ber, *d_root) != 0) {
+        fail(ZRKAPI_ERROR_UNKNOWN, "BER encoding error for publish event");
+        return;
+    }
+    d_event = std::make_unique<apimsg::SchemaBasedEventFormatter>(makeHeader(metadata),
+                                                                  apimsg::SchemaBasedEventReader::BER, ber.view());
+    d_hasChanged = false;
+}
+
+std::string_view PublishMessageInfoGeneric::encode(int eventId, int sequenceNumber) {
+    qormt::LockGuard guard(d_mutex);
+    return d_event ? finish(d_event.get(), eventId, sequenceNumber) : std::string_view();
+}
+
+}  // namespace Tarnwell
