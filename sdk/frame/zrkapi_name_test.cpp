@@ -34,7 +34,7 @@ TEST(Name, nullIsNoName) {
 }
 
 TEST(Name, threadsThatInternTheSameTextsShareThem) {
-    constexpr int count = 2000;
+    constexpr int count = 5000;  // the table grows meanwhile
     std::vector<std::vector<zrkapi_Name*>> names(4, std::vector<zrkapi_Name*>(count));
     std::vector<std::thread> threads;
     for (auto& mine : names) {

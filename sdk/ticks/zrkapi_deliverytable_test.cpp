@@ -1,0 +1,77 @@
+#include "zrkapi_deliverytable.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+using namespace Tarnwell;
+
+namespace {
+
+constexpr ConnectionContext connection{0, 1};
+
+auto makeRecord(const OwnedCorrelationId& id = {}) {
+    return std::make_shared<const TickDeliveryInfo>(TickDeliveryInfo{id, nullptr});
+}
+
+}  // namespace
+
+TEST(DeliveryTable, replacesTheListOfOneStream) {
+    DeliveryTable table;
+    const auto first = makeRecord(), second = makeRecord();
+    EXPECT_TRUE(table.add({-5, connection}, first));
+    EXPECT_FALSE(table.add({-5, connection}, first));
+    EXPECT_TRUE(table.add({-5, connection}, second));
+    EXPECT_EQ(table.find({-5, {0, 2}}), nullptr);
+    const TickDeliveryListPtr before = table.find({uint64_t{0} - 5, connection});
+
+    EXPECT_TRUE(table.remove({-5, connection}, first.get()));
+    EXPECT_FALSE(table.remove({-5, connection}, first.get()));
+    EXPECT_EQ(table.find({-5, connection})->records(), std::vector{second});
+    EXPECT_EQ(before->records(), (std::vector{first, second}));
+
+    EXPECT_TRUE(table.remove({-5, connection}, second.get()));
+    EXPECT_FALSE(table.removeStream({-5, connection}));
+    EXPECT_EQ(table.numStreams(), 0u);
+}
+
+TEST(DeliveryTable, findsEveryStreamWhileOthersComeAndGo) {
+    DeliveryTable table;
+    std::map<uint64_t, std::shared_ptr<const TickDeliveryInfo>> expected;
+    std::mt19937 random;
+    for (int step = 0; step < 5000; ++step) {
+        const uint64_t id = uint64_t{random() % 300} << 32;
+        if (expected.erase(id)) {
+            ASSERT_TRUE(table.removeStream({id, connection}));
+        } else {
+            ASSERT_TRUE(table.add({id, connection}, expected[id] = makeRecord()));
+        }
+    }
+    std::vector<DeliveryTable::Lookup> lookups;
+    for (uint64_t id = 0; id < 300; ++id) lookups.push_back({id << 32});
+    table.find(connection, lookups);
+    EXPECT_EQ(table.numStreams(), expected.size());
+    for (const auto& [id, list] : lookups) EXPECT_EQ(list ? list->records()[0] : nullptr, expected[id]);
+}
+
+TEST(DeliveryTable, callsTheApplicationOnlyWhenItHasUnlocked) {
+    static DeliveryTable table;
+    static int numReleased;
+    zrkapi_CorrelationId id{};
+    id.valueType = ZRKAPI_CORRELATION_POINTER;
+    id.value.pointerValue.manager = [](zrkapi_ManagedPointer*, const zrkapi_ManagedPointer* source, int) {
+        numReleased += !source && table.numStreams() == 0;
+        return 0;
+    };
+    numReleased = 0;
+    const SubscriptionRegistryStreamId stream{1, connection};
+    table.add(stream, makeRecord(id));
+    const TickDeliveryInfo* const record = table.find(stream)->records()[0].get();
+    table.remove(stream, record);
+    table.add(stream, makeRecord(id));
+    table.removeStream(stream);
+    table.add(stream, makeRecord(id));
+    table.clear();
+    EXPECT_EQ(numReleased, 3);
+}
