@@ -8,7 +8,7 @@
 // whether to use TLS. It ends with its input.
 #include <iostream>
 
-#include "network_server.h"
+#include "network_siblings.h"
 
 using namespace Tarnwell::network;
 
@@ -24,6 +24,7 @@ int main(int argc, char** argv) {
         tls.trustedCertificatesType = Tarnwell::a_ossl::StreamSocketFactory::PKCS7_DER;
     }
     Server server(settings);
+    server.subject<Siblings>();
     server.obey("feed 5");
     std::cout << "The simulated network listens on port " << server.port() << std::endl;
 

@@ -41,7 +41,7 @@ using Command = std::function<void(std::istream& arguments, std::ostream& output
 inline void ignore(const Packet&) {}
 
 // Any thread may call every function; the network's own thread none that waits.
-class Server : public qavmt::Listener::Owner {
+class Server final : public qavmt::Listener::Owner {
 public:
     // Ends the process when the port is taken, or the credentials are no good.
     explicit Server(Settings settings = {});

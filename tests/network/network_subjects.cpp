@@ -1,9 +1,11 @@
 // What every server knows. Where two subjects serve the same packets, the later one is asked first.
+#include "network_cluster.h"
 #include "network_contributions.h"
 #include "network_marketdata.h"
 #include "network_metadata.h"
 #include "network_referencedata.h"
 #include "network_requestrelay.h"
+#include "network_routes.h"
 #include "network_server.h"
 #include "network_tickrelay.h"
 
@@ -17,6 +19,8 @@ void Server::addSubjects() {
     subject<Contributions>();
     subject<RequestRelay>();
     subject<TickRelay>();
+    subject<Cluster>();
+    subject<Routes>();  // last, as it refuses what others would serve
 }
 
 }  // namespace Tarnwell::network
