@@ -10,6 +10,7 @@
 #include "kit_options.h"
 #include "kit_program.h"
 #include "kit_request.h"
+#include "kit_securelog.h"
 #include "kit_session.h"
 #include "network_server.h"
 
@@ -32,6 +33,15 @@ using testing::UnorderedElementsAre;
 inline testing::AssertionResult succeeds(int code) {
     if (code == 0) return testing::AssertionSuccess();
     return testing::AssertionFailure() << "code " << code << ": " << zrkapi_getLastErrorDescription(code);
+}
+
+// The reason that a status message gives, as "source | category | errorCode | description".
+inline std::string reasonOf(const Message& message) {
+    std::string text;
+    for (const char* name : {"source", "category", "errorCode", "description"}) {
+        text += (text.empty() ? "" : " | ") + (message["reason"].has(name) ? message["reason"][name].string() : "-");
+    }
+    return text;
 }
 
 // For tests that hold however a program takes its events, and in clear as over TLS:

@@ -39,9 +39,16 @@ Event unlessTimeout(zrkapi_Event* taken) {
 
 }  // namespace
 
+Event Inbox::takeWanted(int timeoutMs) {
+    for (;;) {
+        Event event = take(timeoutMs);
+        if (!event || !d_ignored.contains(event.type())) return event;
+    }
+}
+
 Event Inbox::nextEvent() {
     if (!d_messages.empty()) throw std::runtime_error("Not read yet: " + d_messages.front().text());
-    Event event = take(PATIENCE_MS);
+    Event event = takeWanted(PATIENCE_MS);
     if (!event) throw std::runtime_error("No event has come");
     return event;
 }
@@ -84,7 +91,7 @@ Message Inbox::await(std::string_view type) {
 Messages Inbox::drain() {
     Messages messages(d_messages.begin(), d_messages.end());
     d_messages.clear();
-    while (const Event event = take(0)) {
+    while (const Event event = takeWanted(0)) {
         for (const Message& message : event.messages()) messages.push_back(message);
     }
     return messages;
@@ -157,6 +164,7 @@ void BasicSession<Handle>::handle(zrkapi_Event* taken, Handle* session, void* us
 template <class Handle>
 Event BasicSession<Handle>::take(int timeoutMs) {
     if (d_mode == PULLED) {
+        if (!d_session) return Event();
         zrkapi_Event* event = nullptr;
         if (timeoutMs != 0) require(Exports<Handle>::nextEvent(d_session, &event, timeoutMs));
         if (timeoutMs == 0 && Exports<Handle>::tryNextEvent(d_session, &event) != 0) return Event();

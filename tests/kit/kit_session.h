@@ -7,6 +7,7 @@
 #include <deque>
 #include <functional>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -28,11 +29,17 @@ public:
 
     Event nextEvent();  // for a test that has read all messages of the one before
 
+    // From now on these functions skip such events.
+    void ignore(std::initializer_list<int> eventTypes) { d_ignored.insert(eventTypes); }
+
 protected:
     // None when the time is over; 0 doesn't wait.
     virtual Event take(int timeoutMs) = 0;
 
 private:
+    Event takeWanted(int timeoutMs);
+
+    std::set<int> d_ignored;
     std::deque<Message> d_messages;  // of the last event
 };
 

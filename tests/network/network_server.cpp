@@ -118,6 +118,12 @@ void Server::behave(const Behaviour& behaviour, int connection) {
     });
 }
 
+void Server::drop() {
+    run([&] {
+        for (const Peer& peer : peers()) behave({Behaviour::GONE}, peer.number());
+    });
+}
+
 std::vector<Peer> Server::peers() const {
     return run([&] {
         std::vector<Peer> peers;

@@ -58,6 +58,8 @@ public:
     // 0 stands for all, also for those to come. One that hasn't come yet can be told already.
     void behave(const Behaviour& behaviour, int connection = 0);
 
+    void drop();  // those that have been let in; new ones are welcome
+
     std::vector<Peer> peers() const;  // that have been let in
 
     // Waits until so many connections are open; false when that takes longer than half a minute.
