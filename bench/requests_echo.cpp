@@ -62,7 +62,8 @@ public:
                 zrkapi_Session_openService(d_session, network::ReferenceData::NAME) == 0 &&
                 zrkapi_Session_getService(d_session, &service, network::ReferenceData::NAME) == 0 &&
                 zrkapi_Service_createRequest(service, &d_request, "Echo") == 0 &&
-                zrkapi_Element_setElementString(zrkapi_Request_elements(d_request), nullptr, d_name, d_text.c_str()) == 0);
+                zrkapi_Element_setElementString(zrkapi_Request_elements(d_request), nullptr, d_name, d_text.c_str()) ==
+                    0);
         for (zrkapi_Event* event; zrkapi_Session_tryNextEvent(d_session, &event) == 0;) zrkapi_Event_release(event);
         d_server.takeOver();
     }
@@ -74,7 +75,8 @@ public:
 
     void send() {
         zrkapi_CorrelationId id{};
-        require(zrkapi_Session_sendRequest(d_session, d_request, &id, nullptr, hasOwnQueue ? d_queue : nullptr, nullptr, 0) == 0);
+        require(zrkapi_Session_sendRequest(d_session, d_request, &id, nullptr, hasOwnQueue ? d_queue : nullptr, nullptr,
+                                           0) == 0);
     }
 
     void receive() {
@@ -156,7 +158,8 @@ public:
 
 private:
     static size_t echoArgument(std::string_view requests, std::string* answers) {
-        constexpr size_t COMMAND_LENGTH = sizeof "*2\r\n$4\r\nECHO\r\n" - 1, ARGUMENT_LENGTH = sizeof "$128\r\n\r\n" - 1 + PAYLOAD_LENGTH;
+        constexpr size_t COMMAND_LENGTH = sizeof "*2\r\n$4\r\nECHO\r\n" - 1,
+                         ARGUMENT_LENGTH = sizeof "$128\r\n\r\n" - 1 + PAYLOAD_LENGTH;
         if (requests.size() < COMMAND_LENGTH + ARGUMENT_LENGTH) return 0;
         answers->append(requests, COMMAND_LENGTH, ARGUMENT_LENGTH);
         return COMMAND_LENGTH + ARGUMENT_LENGTH;
@@ -178,7 +181,8 @@ public:
     void send() { zmq_send(d_socket, PAYLOAD.data(), PAYLOAD_LENGTH, 0); }
     void receive() {
         char reply[PAYLOAD_LENGTH];
-        require(zmq_recv(d_socket, reply, sizeof reply, 0) == PAYLOAD_LENGTH && std::string_view(reply, sizeof reply) == PAYLOAD);
+        require(zmq_recv(d_socket, reply, sizeof reply, 0) == PAYLOAD_LENGTH &&
+                std::string_view(reply, sizeof reply) == PAYLOAD);
     }
 
 private:

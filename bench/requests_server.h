@@ -43,7 +43,8 @@ public:
         sockaddr_in address = loopback(0);
         socklen_t length = sizeof address;
         auto* const name = reinterpret_cast<sockaddr*>(&address);
-        if (bind(d_listener, name, length) != 0 || listen(d_listener, 1) != 0 || getsockname(d_listener, name, &length) != 0) {
+        if (bind(d_listener, name, length) != 0 || listen(d_listener, 1) != 0 ||
+            getsockname(d_listener, name, &length) != 0) {
             std::abort();
         }
         d_port = ntohs(address.sin_port);

@@ -110,7 +110,8 @@ int main(int argc, char** argv) {
     zrkapi_SessionOptions_destroy(options);
 
     /* A session that doesn't start says why in its last event. */
-    const int isWell = zrkapi_Session_start(session) == 0 ? askTwice(session, symbols, numSymbols) : waitForEnd(session, NULL);
+    const int isWell =
+        zrkapi_Session_start(session) == 0 ? askTwice(session, symbols, numSymbols) : waitForEnd(session, NULL);
     zrkapi_Session_destroy(session);
     return isWell ? 0 : 1;
 }

@@ -85,9 +85,11 @@ TEST_P(Requests, needAServiceThatOpens) {
 TEST_P(Requests, getPartialResponsesAndAFinalOne) {
     zrkapi_Service* const service = session.open(REFDATA);
     Id id;
-    EXPECT_OK(zrkapi_Session_sendRequest(session, echo(service).set("numPartials", "2"), &id, nullptr, nullptr, nullptr, 0));
+    EXPECT_OK(
+        zrkapi_Session_sendRequest(session, echo(service).set("numPartials", "2"), &id, nullptr, nullptr, nullptr, 0));
     EXPECT_EQ(id.valueType, ZRKAPI_CORRELATION_AUTOGEN);
-    for (const int type : {ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE, ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE, ZRKAPI_EVENTTYPE_RESPONSE}) {
+    for (const int type :
+         {ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE, ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE, ZRKAPI_EVENTTYPE_RESPONSE}) {
         const Message response = session.next();
         EXPECT_EQ(response, ECHOED);
         EXPECT_EQ(response.eventType(), type);
@@ -108,7 +110,8 @@ TEST_P(Requests, areAnsweredInTheirOwnQueueIfTheyHaveOne) {
 }
 
 TEST_P(Requests, travelInPartsWhereTheirListIsLong) {
-    EXPECT_OK(session.send(Request(session.open(REFDATA), "ClosingPrices").append("symbols", SEVEN_SYMBOLS).set("currency", "EUR"), 1));
+    EXPECT_OK(session.send(
+        Request(session.open(REFDATA), "ClosingPrices").append("symbols", SEVEN_SYMBOLS).set("currency", "EUR"), 1));
     const Messages responses = session.next(3);
     Strings symbols;
     for (const Message& response : responses) {
@@ -225,7 +228,9 @@ TEST_F(Opening, failsWithItsReasonAndTheSessionGoesOn) {
          "MetadataManager | UNCLASSIFIED | 2 | No resolve information available"},
         {DOWNLOADS, failWith(0), "MetadataManager | UNCLASSIFIED | 4 | Download request timed out"},
         {DOWNLOADS, answerWith({"junk"}), "MetadataManager | IO_ERROR | 5 | Failed to decode download response"},
-        {DOWNLOADS, answerWith({"<r><errorResponse><errorCode>5</errorCode><errorMessage>No</errorMessage></errorResponse></r>", Encoding::e_XML}),
+        {DOWNLOADS,
+         answerWith({"<r><errorResponse><errorCode>5</errorCode><errorMessage>No</errorMessage></errorResponse></r>",
+                     Encoding::e_XML}),
          "MetadataManager | BAD_ARGS | 4 | Download for //zrk/refdata failed! errorCode = 5 - No"},
         {DOWNLOADS, answerWith(selecting(Response::resolveResponse)),
          "MetadataManager | IO_ERROR | 5 | Received unknown response to download request"},
@@ -272,7 +277,8 @@ TEST_F(Opening, canBeCancelledAndHoldsUpNoOtherService) {
     session.open("//zrk/mktdata");
 
     EXPECT_OK(session.cancel(2));
-    EXPECT_EQ(reasonOf(session.next()), "ServiceManager | CANCELED | 1 | Pending job 0 for service //zrk/refdata cancelled.");
+    EXPECT_EQ(reasonOf(session.next()),
+              "ServiceManager | CANCELED | 1 | Pending job 0 for service //zrk/refdata cancelled.");
     const Id running = 1;
     EXPECT_OK(zrkapi_AbstractSession_cancel(session.abstract(), &running, 1, nullptr, 0));
     EXPECT_EQ(reasonOf(session.next()), "MetadataManager | UNCLASSIFIED | 6 | Cancel called on the request");
@@ -406,8 +412,9 @@ TEST_F(Asking, givesAnEventWithoutMessagesForAResponseThatCantBeRead) {
         payload.bytes[position] = byte;
         return payload;
     };
-    for (const Payload& payload : {Payload("junk"), Payload(EchoResponse{"a"}, Encoding::e_XML), Payload("", good.encoding),
-                                   changed(1, 5), changed(4, 0x10), changed(5, 100), changed(6, 'x')}) {
+    for (const Payload& payload :
+         {Payload("junk"), Payload(EchoResponse{"a"}, Encoding::e_XML), Payload("", good.encoding), changed(1, 5),
+          changed(4, 0x10), changed(5, 100), changed(6, 'x')}) {
         server.serve(ECHOES, answerWith(payload));
         EXPECT_OK(session.send(echo(service), 1));
         const Event event = session.nextEvent();
@@ -447,7 +454,8 @@ TEST(Request, isAnsweredAtOnceByASecondServer) {
     zrkapi_Service* const service = session.open(REFDATA);
     for (Server& server : servers) server.hold(ECHOES);
     EXPECT_OK(session.send(echo(service), 1));
-    ASSERT_TRUE(network::waitUntil([&] { return servers[0].received(ECHOES).size() + servers[1].received(ECHOES).size() > 0; }));
+    ASSERT_TRUE(network::waitUntil(
+        [&] { return servers[0].received(ECHOES).size() + servers[1].received(ECHOES).size() > 0; }));
     const int asked = servers[0].received(ECHOES).empty() ? 1 : 0;
     servers[1 - asked].release();
     servers[asked].drop();
@@ -471,7 +479,8 @@ TEST(Request, andOpenEndWithTheirSessionAndMayOutliveIt) {
 
             server.hold({MessageType::REQUEST});
             EXPECT_OK(session.send(request, ids(3), queue));
-            auto opening = std::async(std::launch::async, [&] { return zrkapi_Session_openService(session, "//zrk/mktdata"); });
+            auto opening =
+                std::async(std::launch::async, [&] { return zrkapi_Session_openService(session, "//zrk/mktdata"); });
             server.await(RESOLVES, 2);
             isStopped ? (void)zrkapi_Session_stop(session) : server.drop();
             EXPECT_NE(opening.get(), 0);
@@ -508,8 +517,8 @@ TEST(Request, standsInTheSecureLogOfItsServiceWithItsEnd) {
         EXPECT_OK(session.send(echo(service), 3, queue));
         zrkapi_EventQueue_purge(queue);
     }
-    for (const char* text : {"Correlation ID: [ valueType=INT classId=0 value=1 ]\nsearch", "value=1 ]\nMatches", "HAZL",
-                             "value=2 ]\nRequestFailure", "value=3 ] request canceled"}) {
+    for (const char* text : {"Correlation ID: [ valueType=INT classId=0 value=1 ]\nsearch", "value=1 ]\nMatches",
+                             "HAZL", "value=2 ]\nRequestFailure", "value=3 ] request canceled"}) {
         EXPECT_THAT(log.text(), HasSubstr(text));
     }
 }
@@ -526,8 +535,10 @@ TEST(Request, leavesNothingBehindHoweverItEnds) {
     Session session(options);
     session.start();
     zrkapi_Service* const service = session.open(REFDATA);
-    const Request answered = echo(service).set("numPartials", "1"), unanswered = Request(service, "Profile").set("symbol", ""),
-                  failing = Request(service, "ClosingPrices").append("symbols", SEVEN_SYMBOLS), incomplete(service, "Echo");
+    const Request answered = echo(service).set("numPartials", "1"),
+                  unanswered = Request(service, "Profile").set("symbol", ""),
+                  failing = Request(service, "ClosingPrices").append("symbols", SEVEN_SYMBOLS),
+                  incomplete(service, "Echo");
     Queue queue;
     intptr_t last = 0;
     const auto run = [&](int numRequests) {
@@ -570,14 +581,16 @@ public:
     void run(bool stopsEarly) {
         std::vector<std::future<void>> workers;
         for (unsigned i = 0; i < 4; ++i) {
-            workers.push_back(std::async(std::launch::async, [=, this] { work(std::mt19937(d_seed * 4 + i), stopsEarly && i == 0); }));
+            workers.push_back(std::async(std::launch::async,
+                                         [=, this] { work(std::mt19937(d_seed * 4 + i), stopsEarly && i == 0); }));
         }
         for (auto& worker : workers) worker.get();
 
         // The session's own queue takes nothing after its last event, so a stop may swallow ends.
         std::unique_lock lock(d_mutex);
         const auto haveAllEnded = [&] {
-            return std::ranges::all_of(d_uses, [](const auto& each) { return each.second.numEnds >= each.second.numEndsDue; });
+            return std::ranges::all_of(d_uses,
+                                       [](const auto& each) { return each.second.numEnds >= each.second.numEndsDue; });
         };
         EXPECT_TRUE(stopsEarly || d_hasEnded.wait_for(lock, std::chrono::seconds(30), haveAllEnded));
         lock.unlock();
@@ -650,7 +663,8 @@ private:
     }
 
     void handle(zrkapi_Session* session, const Message& message) {
-        const bool isEnd = message.eventType() == ZRKAPI_EVENTTYPE_RESPONSE || message == FAILED || message == OPENED || message == NOT_OPENED;
+        const bool isEnd = message.eventType() == ZRKAPI_EVENTTYPE_RESPONSE || message == FAILED || message == OPENED ||
+                           message == NOT_OPENED;
         if (!isEnd || zrkapi_Message_correlationId(message.handle(), 0).valueType != ZRKAPI_CORRELATION_POINTER) return;
         const auto number = static_cast<intptr_t>(message.id());
         std::unique_lock lock(d_mutex);
