@@ -1,6 +1,6 @@
 #include "zrkapi_clusteradapters.h"
 
-#include "zrkapi_export.h"
+#include "apimsg_vocabulary.h"
 
 namespace Tarnwell {
 namespace {
@@ -23,11 +23,33 @@ private:
 
 class SubscriptionManagerAdapter : public ClusterServiceHandler::ISubscriptionManager {
 public:
-    SubscriptionManagerAdapter(const SessionContext&, const SubscriptionManagerSettings&) {}
+    SubscriptionManagerAdapter(const SessionContext& context, const SubscriptionManagerSettings& settings)
+        : d_manager(SubscriptionManager::create(context, settings)) {}
+    ~SubscriptionManagerAdapter() override { d_manager->stop(); }
 
-    int subscribe(const SubscriptionListImpl&, const ConnectionContext&) override { return notBuilt("subscribe"); }
-    void connectionDown(const ConnectionContext&) override {}
-    void processMessage(const apimsg::MessageProlog&, const qenbb::Blob&, const ConnectionContext&) override {}
+    int subscribe(const SubscriptionListImpl& list, const ConnectionContext& connection) override {
+        return d_manager->subscribe(list, nullptr, "", connection);
+    }
+    void connectionDown(const ConnectionContext& connection) override { d_manager->connectionDown(connection); }
+
+    void processMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                        const ConnectionContext& connection) override {
+        switch (header.messageType()) {
+            case apimsg::MessageType::SUBSCRIPTION_DATA:
+                // Every tick of the session comes by: it must not become a second event, nor wake the dispatcher.
+                if (!d_manager->hasStreamIn(payload, connection)) return;
+                return d_manager->processSubscriptionDataMessage(payload, connection);
+            case apimsg::MessageType::SUBSCRIPTION_LOST:
+                return d_manager->processSubscriptionLostMessage(header, payload, connection);
+            case apimsg::MessageType::UPDATE_STREAMS:
+                return d_manager->processUpdateStreams(header, payload, connection);
+            default:
+                return;
+        }
+    }
+
+private:
+    const std::shared_ptr<SubscriptionManager> d_manager;
 };
 
 }  // namespace

@@ -79,10 +79,10 @@ struct ClusterHandler : testing::Test {
                                          .type = schema.sequence({field("id"), field("ipaddress"), port}),
                                          .maxValues = unbounded};
         };
-        const auto root = std::make_shared<FieldImpl>(definitions.emplace_back(SchemaFieldProperties{
-            .name = Name(type),
-            .type = schema.sequence({field("name"), array("instances"), array("instancesAdded"),
-                                     array("instancesRemoved")})}));
+        const auto root = std::make_shared<FieldImpl>(definitions.emplace_back(
+            SchemaFieldProperties{.name = Name(type),
+                                  .type = schema.sequence({field("name"), array("instances"), array("instancesAdded"),
+                                                           array("instancesRemoved")})}));
         const auto set = [](FieldImpl* element, const char* name, const char* value) {
             if (value) (void)element->setElement(Name(name), std::string(value));
         };
@@ -162,14 +162,15 @@ TEST_F(ClusterHandler, subscribesOnlyAtANamedServerWithTheServiceAndListsOnlyCon
 TEST_F(ClusterHandler, addsTheCompleteInstancesAndTellsOfThem) {
     connect(0);
     calls();
-    const std::vector<Instance> instances = {{"p0"},           {nullptr},           {"x", nullptr},
-                                             {"x", "h", nullptr}, {"x", "h", "70000"}, {"x", "h", "0"},
-                                             {"p1", "h", "65535"}};
+    const std::vector<Instance> instances = {
+        {"p0"},          {nullptr},           {"x", nullptr}, {"x", "h", nullptr}, {"x", "h", "70000"},
+        {"x", "h", "0"}, {"p1", "h", "65535"}};
     for (int time = 0; time < 2; ++time) {
         EXPECT_THAT(data("ClusterInfo", "C", {{"instances", instances}}),
                     ElementsAre("add 0 p0|10.0.0.1:8194", "add 0 p1|h:65535", "cluster 0"));
-        EXPECT_THAT(told(), ElementsAre(R"(SessionClusterInfo={name="C"endpoints[]={endpoints={address="10.0.0.1:8194"})"
-                                        R"(endpoints={address="h:65535"}}})"));
+        EXPECT_THAT(told(),
+                    ElementsAre(R"(SessionClusterInfo={name="C"endpoints[]={endpoints={address="10.0.0.1:8194"})"
+                                R"(endpoints={address="h:65535"}}})"));
     }
     EXPECT_THAT(data("ClusterUpdate", "C",
                      {{"instancesAdded", {{"p2"}, {"x", "h", "-1"}}}, {"instancesRemoved", {{"p1", "h", "0"}}}}),

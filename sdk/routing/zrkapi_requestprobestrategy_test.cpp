@@ -30,7 +30,8 @@ public:
         for (size_t i = 0; i < state.timers.size(); ++i) add("timer");
         for (const auto& request : state.probeRequests) add("echo" + nameOf(request.connection));
         if (!state.updatedServiceCodes.empty()) add("moved" + nameOf(*d_view->getServiceCodeConnection(CODE)));
-        for (const auto& notice : state.serviceNotices) add((notice.isDown ? "DOWN" : "UP") + nameOf(notice.connection));
+        for (const auto& notice : state.serviceNotices)
+            add((notice.isDown ? "DOWN" : "UP") + nameOf(notice.connection));
         return text;
     }
 
