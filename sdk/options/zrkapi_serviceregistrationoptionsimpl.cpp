@@ -1,7 +1,15 @@
 #include "zrkapi_serviceregistrationoptionsimpl.h"
 
 #include <algorithm>
+#include <atomic>
+#include <cinttypes>
+#include <cstdio>
 
+#include "qavso_hostresolver.h"
+#include "qens_processutil.h"
+#include "qormt_mutex.h"
+#include "qors_systemtime.h"
+#include "qutl_log.h"
 #include "zrkapi_export.h"
 
 namespace Tarnwell {
@@ -13,7 +21,36 @@ int checkOptions(const zrkapi_ServiceRegistrationOptions* options) {
     return nonNull({{options, "Null ServiceRegistrationOptions"}});
 }
 
+uint32_t localAddress() {  // 0 when it can't be found
+    ZRK_LOG_CATEGORY("zrkapi.ServiceRegistrationOptionsImplUtil");
+    static std::atomic<uint32_t> known{0};
+    if (known != 0) return known;
+    std::string name;
+    if (qavso::HostResolver::getLocalHostname(&name) != 0) ZRK_LOG(ERROR) << "Failed to determine local hostname!";
+    qavso::IPv4Address address;
+    if (qavso::HostResolver::getAddress(&address, name.c_str()) != 0) {
+        ZRK_LOG(ERROR) << "Failed to resolve hostname:" << name;
+        return 0;
+    }
+    return known = ntohl(address.address());
+}
+
+uint64_t nextTimeStampUs() {
+    static constinit qormt::Mutex mutex;
+    static uint64_t last = 0;
+    const uint64_t now = qors::SystemTime::nowRealtimeClock().totalNanoseconds() / 1000;
+    qormt::LockGuard guard(mutex);
+    return last = std::max(now, last + 1);
+}
+
 }  // namespace
+
+std::string ServiceRegistrationOptionsImplUtil::generateUniqueId() {
+    char text[33];
+    std::snprintf(text, sizeof text, "%08" PRIX32 "%08X%016" PRIX64, localAddress(),
+                  unsigned(qens::ProcessUtil::getProcessId()), nextTimeStampUs());
+    return text;
+}
 
 int checkSubServiceCodeRange(int begin, int end) {
     if (begin >= 0 && begin <= end && end <= maxSubServiceCode) return 0;

@@ -22,4 +22,10 @@ using ServiceRegistrationOptionsImpl = zrkapi_ServiceRegistrationOptions;
 [[nodiscard]] int checkSubServiceCodeRange(int begin, int end);
 [[nodiscard]] int checkSubServiceCodePriority(int priority);
 
+struct ServiceRegistrationOptionsImplUtil {
+    // 32 hexadecimal digits of the host's address, the process and the time: never the same twice. Until the address is
+    // known, it asks a name server, and waits for it.
+    static std::string generateUniqueId();
+};
+
 }  // namespace Tarnwell

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <set>
 
 namespace {
 
@@ -78,4 +79,12 @@ TEST(ServiceRegistrationOptions, refuseNull) {
     EXPECT_STREQ(lastError(), "Null groupId");
     zrkapi_ServiceRegistrationOptions_setGroupId(options.get(), nullptr, 0);
     EXPECT_EQ(groupIdOf(options), "");
+}
+
+TEST(UniqueId, IsNeverTheSameTwice) {
+    std::set<std::string> ids;
+    for (int i = 0; i < 20; ++i) ids.insert(Tarnwell::ServiceRegistrationOptionsImplUtil::generateUniqueId());
+    EXPECT_EQ(ids.size(), 20u);
+    EXPECT_EQ(ids.begin()->size(), 32u);
+    EXPECT_EQ(ids.begin()->find_first_not_of("0123456789ABCDEF"), std::string::npos);
 }

@@ -66,6 +66,7 @@ void UserHandleImpl::addEntitlements(const Entitlements& entitlements) {
 
 void UserHandleImpl::replace(const Entitlements& entitlements) {
     d_serviceCodes.clear();
+    d_publishedServiceCodes.clear();
     d_catalogIds.clear();
     d_entitlementIds.clear();
     insert(entitlements);
@@ -73,6 +74,8 @@ void UserHandleImpl::replace(const Entitlements& entitlements) {
 
 void UserHandleImpl::insert(const Entitlements& entitlements) {
     d_serviceCodes.insert(entitlements.serviceCodes.begin(), entitlements.serviceCodes.end());
+    d_publishedServiceCodes.insert(entitlements.publishedServiceCodes.begin(),
+                                   entitlements.publishedServiceCodes.end());
     d_catalogIds.insert(entitlements.catalogIds.begin(), entitlements.catalogIds.end());
     d_entitlementIds.insert(entitlements.entitlementIds.begin(), entitlements.entitlementIds.end());
 }
@@ -128,6 +131,11 @@ int UserHandleImpl::seatType() const {
 apimsg::IdentityFields UserHandleImpl::fields() const {
     ReadLockGuard guard(d_lock);
     return d_fields;
+}
+
+bool UserHandleImpl::hasServiceCode(int serviceCode) const {
+    ReadLockGuard guard(d_lock);
+    return d_isAuthorized && (d_serviceCodes.contains(serviceCode) || d_publishedServiceCodes.contains(serviceCode));
 }
 
 bool UserHandleImpl::grants(int serviceId, std::optional<int> catalogId) const {

@@ -21,11 +21,12 @@ namespace Tarnwell {
 
 class UserHandleImpl : public zrkapi_Identity {
 public:
-    // What it may consume. What it may publish is the network's to check.
+    // What it may consume. What it may publish is the network's to check, but for contributions by request.
     struct Entitlements {
         std::vector<int> serviceCodes{};
         std::vector<int> catalogIds{};
         std::vector<int> entitlementIds{};
+        std::vector<int> publishedServiceCodes{};
     };
 
     // How the network knows it: a number that no other identity of the process has, and a random one, as they travel.
@@ -54,6 +55,7 @@ public:
     int authorizationServiceCode() const;                          // of who has authorized it last; -1 at first
     int seatType() const;
     apimsg::IdentityFields fields() const;
+    bool hasServiceCode(int serviceCode) const;  // it is authorized, and may consume or publish that very code
 
     // Services that stand in a catalog are granted by their catalog id to identities that have any; all others are free
     // for every authorized identity, unless a bit of the service id says that the id itself must be granted.
@@ -97,6 +99,7 @@ private:
     std::string d_encryptedAuthInfo GUARDED_BY(d_lock);
     bool d_suppressesEncryptedAuthInfo GUARDED_BY(d_lock) = false;
     std::unordered_set<int> d_serviceCodes GUARDED_BY(d_lock);
+    std::unordered_set<int> d_publishedServiceCodes GUARDED_BY(d_lock);
     std::unordered_set<int> d_catalogIds GUARDED_BY(d_lock);
     std::unordered_set<int> d_entitlementIds GUARDED_BY(d_lock);
     Credentials d_credentials GUARDED_BY(d_lock);

@@ -1,5 +1,4 @@
-// Answers a metadata manager with any packets: each is a byte with its kind, a byte with its length, and its payload.
-// The request must end exactly once, and leave nothing open.
+// Answers a metadata manager with any packets. The request must end exactly once, and leave nothing open.
 #include <cstdlib>
 
 #include "qenbb_pooledblobbufferfactory.h"
@@ -22,12 +21,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     };
     if (manager->resolveService(nullptr, "//a/b", callback, apism::VersionNumber(1, 0)).code != 0) std::abort();
 
-    for (std::string_view rest(reinterpret_cast<const char*>(data), size); rest.size() >= 2;) {
-        const uint8_t kind = rest[0], length = rest[1];
-        const std::string payload(rest.substr(2, length));
-        rest.remove_prefix(2 + payload.size());
+    TestMetadata::forEachPacket(data, size, [&](uint8_t kind, const std::string& payload) {
         TestMetadata::answer(*provider, payload, RequestResult::Type((kind >> 2) % 7), kind & 3);
-    }
+    });
     if (numEnds + provider->open().size() != 1) std::abort();
     manager->stop();
     if (numEnds != 1 || !provider->open().empty()) std::abort();

@@ -13,12 +13,6 @@ using apism::VersionNumber;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-std::string bytesOf(const qenbb::Blob& blob) {
-    std::ostringstream bytes;
-    qenbb::BlobUtil::writeBytes(bytes, blob);
-    return bytes.str();
-}
-
 struct Metadata : testing::Test, TestMetadata {
     DetailedResult resolve(std::optional<VersionNumber> version = {}) {
         const auto callback = [this](const DetailedResult& result, const qenbb::Blob* blob, std::optional<int> id) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "qenb_stringutil.h"
+
 namespace Tarnwell {
 
 using qormt::LockGuard;
@@ -22,8 +24,7 @@ constexpr int ALL_PARTS = ~0;
 }  // namespace
 
 bool IsBeforeInAnyCase::operator()(std::string_view a, std::string_view b) const {
-    const auto lower = [](unsigned char c) { return 'A' <= c && c <= 'Z' ? c - 'A' + 'a' : c; };
-    return std::ranges::lexicographical_compare(a, b, {}, lower, lower);
+    return qenb::StringUtil::lowerCaseCmp(a, b) < 0;
 }
 
 Ref<ServiceImpl> ServiceRegistry::find(std::string_view name) const {
@@ -52,7 +53,10 @@ std::vector<Ref<ServiceImpl>> ServiceRegistry::findAllById(int id) const {
 Ref<ServiceImpl> ServiceRegistry::findRegisteredById(int id) const {
     LockGuard guard(d_mutex);
     for (const auto& [name, service] : d_services) {
-        if (hasId(*service, id, service->registration().options->partsToRegister)) return service;
+        if (!hasId(*service, id, ALL_PARTS)) continue;  // without the service's lock, as every request comes here
+        if (hasId(*service, id, 0) || hasId(*service, id, service->registration().options->partsToRegister)) {
+            return service;
+        }
     }
     return nullptr;
 }

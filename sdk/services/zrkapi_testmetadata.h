@@ -26,6 +26,12 @@ Message decoded(const qenbb::Blob& payload) {
     return apimsg::PayloadUtil::decodePayload(&message, apimsg::Encoding::e_BER, &input) == 0 ? message : Message();
 }
 
+inline std::string bytesOf(const qenbb::Blob& blob) {
+    std::ostringstream bytes;
+    qenbb::BlobUtil::writeBytes(bytes, blob);
+    return bytes.str();
+}
+
 struct TestMetadata {
     // With an event, and an operation for each of the ids.
     static apisvsch::ServiceDefinition definition(const std::string& name, std::optional<int> defaultServiceId,
@@ -76,6 +82,16 @@ struct TestMetadata {
                       std::optional<int> catalogId = {}) {
         answer(provider, resolved(*definition.service.at(0).version, catalogId));
         answer(provider, chunk(encoded(definition)));
+    }
+
+    // For fuzz targets, whose packets are a byte with their kind, a byte with their length, and their payload.
+    static void forEachPacket(const uint8_t* data, size_t size,
+                              const std::function<void(uint8_t kind, const std::string& payload)>& take) {
+        for (std::string_view rest(reinterpret_cast<const char*>(data), size); rest.size() >= 2;) {
+            const std::string payload(rest.substr(2, uint8_t(rest[1])));
+            take(rest[0], payload);
+            rest.remove_prefix(2 + payload.size());
+        }
     }
 };
 

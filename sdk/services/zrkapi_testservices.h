@@ -52,14 +52,20 @@ struct TestServices : TestMetadata {
         }
     }
 
+    void onReady(const Ref<ServiceImpl>& ready) {
+        announced.push_back(ready);
+        if (whenAnnounced) whenAnnounced();
+    }
+
     std::vector<DetailedResult> results;
     Ref<ServiceImpl> service;  // of the last completion
     std::vector<Ref<ServiceImpl>> announced;
+    std::function<void()> whenAnnounced;
 
     TestSessionContext context;
     TestRequestProvider& provider = *context.provider;
     const std::shared_ptr<ServiceManagerImpl> manager = std::make_shared<ServiceManagerImpl>(
-        context, ServiceManagerImpl::Settings{{1000, 1000}, [this](const auto& ready) { announced.push_back(ready); }});
+        context, ServiceManagerImpl::Settings{{1000, 1000}, [this](const auto& ready) { onReady(ready); }});
 };
 
 }  // namespace Tarnwell
