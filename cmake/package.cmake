@@ -23,8 +23,10 @@ function(package name)
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR}
     COMMAND ${PROJECT_SOURCE_DIR}/cmake/check-includes ${name} ${folders}
     COMMAND touch ${checked})
+  add_custom_target(${name}_includes DEPENDS ${checked})
 
-  add_library(${name} STATIC ${sources} ${checked})
+  add_library(${name} STATIC ${sources})
+  add_dependencies(${name} ${name}_includes)
   set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX)
   target_include_directories(${name} PUBLIC ${CMAKE_CURRENT_SOURCE_DIR})
   target_link_libraries(${name} PUBLIC ${arg_USES})
