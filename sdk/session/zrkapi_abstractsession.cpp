@@ -10,6 +10,16 @@ namespace {
 
 SessionImpl& implementation(zrkapi_AbstractSession* session) { return *static_cast<SessionImpl*>(session); }
 
+int generateToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id, const char* userId, const char* ipAddress,
+                  zrkapi_EventQueue* queue) {
+    if (int rc = nonNull({{session, "Null Session"}})) return rc;
+    if (int rc = CorrelationIdUtil::prepare(id)) return rc;
+    return exported([&] {
+        const auto manualUser = userId ? std::optional(ManualUser{userId, ipAddress}) : std::nullopt;
+        return implementation(session).operations().generateToken(*id, manualUser, refTo<EventQueueImpl>(queue));
+    });
+}
+
 }  // namespace
 
 int zrkapi_AbstractSession_cancel(zrkapi_AbstractSession* session, const zrkapi_CorrelationId* ids, size_t count,
@@ -42,28 +52,25 @@ int zrkapi_AbstractSession_getService(zrkapi_AbstractSession* session, zrkapi_Se
 }
 
 int zrkapi_AbstractSession_sendAuthorizationRequest(zrkapi_AbstractSession* session, zrkapi_Request* request,
-                                                    zrkapi_Identity*, zrkapi_CorrelationId* id, zrkapi_EventQueue*,
-                                                    const char*, int) {
+                                                    zrkapi_Identity* identity, zrkapi_CorrelationId* id,
+                                                    zrkapi_EventQueue* queue, const char*, int) {
     if (int rc = nonNull({{session, "Null Session"}, {request, "Null Request"}})) return rc;
     if (int rc = CorrelationIdUtil::prepare(id)) return rc;
-    return implementation(session).refuse("zrkapi_AbstractSession_sendAuthorizationRequest");
+    return exported([&] {
+        return implementation(session).operations().sendAuthorizationRequest(
+            *static_cast<RequestImpl*>(request), refTo<UserHandleImpl>(identity), *id, refTo<EventQueueImpl>(queue));
+    });
 }
 
 int zrkapi_AbstractSession_generateToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id,
-                                         zrkapi_EventQueue*) {
-    if (int rc = nonNull({{session, "Null Session"}})) return rc;
-    if (int rc = CorrelationIdUtil::prepare(id)) return rc;
-    return implementation(session).refuse("zrkapi_AbstractSession_generateToken");
+                                         zrkapi_EventQueue* queue) {
+    return generateToken(session, id, nullptr, nullptr, queue);
 }
 
 int zrkapi_AbstractSession_generateManualToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id,
-                                               const char* userId, const char* ipAddress, zrkapi_EventQueue*) {
-    if (int rc =
-            nonNull({{userId, "Null user id"}, {ipAddress, "Null manual IP address"}, {session, "Null Session"}})) {
-        return rc;
-    }
-    if (int rc = CorrelationIdUtil::prepare(id)) return rc;
-    return implementation(session).refuse("zrkapi_AbstractSession_generateManualToken");
+                                               const char* userId, const char* ipAddress, zrkapi_EventQueue* queue) {
+    if (int rc = nonNull({{userId, "Null user id"}, {ipAddress, "Null manual IP address"}})) return rc;
+    return generateToken(session, id, userId, ipAddress, queue);
 }
 
 zrkapi_Identity* zrkapi_AbstractSession_createIdentity(zrkapi_AbstractSession*) {

@@ -6,7 +6,7 @@
 #include "zrkapi_loggingutil.h"
 #include "zrkapi_logmessage.h"
 #include "zrkapi_platformproxyimpl.h"
-#include "zrkapi_servicemanagerimpl.h"
+#include "zrkapi_serviceregistrarimpl.h"
 #include "zrkapi_sessionutil.h"
 #include "zrkapi_useragentinfo.h"
 
@@ -305,6 +305,7 @@ void SessionImpl::connectionStatusChanged(const ConnectionContext& context, Plat
 // ---- Operations
 
 std::shared_ptr<ServiceManager> SessionImpl::serviceManager() const { return d_parts.serviceManager(); }
+std::shared_ptr<ServiceRegistrar> SessionImpl::serviceRegistrar() const { return d_parts.serviceRegistrar(); }
 
 int SessionImpl::sendInternalRequest(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
                                      const OwnedCorrelationId& id, RequestProvider::ResponseCallback callback,
@@ -313,19 +314,8 @@ int SessionImpl::sendInternalRequest(const apimsg::MessageProlog& header, const 
                                                   {.retryOnFailover = true, .timeout = timeout});
 }
 
-bool SessionImpl::requestTemplatesSupported() const {
-    const auto exists = [this](AdminMessageType type) { return d_adminServiceHolder->createAdminMessage(type, {}); };
-    return exists(AdminMessageType::REQUEST_TEMPLATE_AVAILABLE) && exists(AdminMessageType::REQUEST_TEMPLATE_PENDING) &&
-           exists(AdminMessageType::REQUEST_TEMPLATE_TERMINATED);
-}
-
 int SessionImpl::checkStarted() const {
     return d_state == STARTED ? 0 : fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session Not Started");
-}
-
-int SessionImpl::refuse(const char* operation) const {
-    const int rc = checkStarted();
-    return rc != 0 ? rc : notBuilt(operation);
 }
 
 }  // namespace Tarnwell

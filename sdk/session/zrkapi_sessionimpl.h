@@ -62,6 +62,7 @@ public:
     SessionOperations& operations() { return d_operations; }
     const SessionContext& context() const { return d_parts.context(); }
     std::shared_ptr<ServiceManager> serviceManager() const;
+    std::shared_ptr<ServiceRegistrar> serviceRegistrar() const;  // null without a registration hook
 
     // Every packet that answers no request, on the thread that has read it.
     void processMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
@@ -75,10 +76,6 @@ public:
                                           const OwnedCorrelationId& id, RequestProvider::ResponseCallback callback,
                                           const qors::TimeInterval& timeout);
 
-    bool requestTemplatesSupported() const;  // whether the administrative schema has their messages
-
-    // The answer of an operation that only a started session has, and whose part of the session doesn't exist yet.
-    [[nodiscard]] int refuse(const char* operation) const;
     [[nodiscard]] int checkStarted() const;
 
     // Whether everything that was published is written to the network, at the latest after this time.

@@ -408,7 +408,7 @@ TEST(SessionImpl, takesWhatAnOuterSessionGivesIt) {
     settings.timerScheduler = std::make_shared<qenmt::TimerEventScheduler>();
     {
         const Ref<SessionImpl> session = make<SessionImpl>(settings);
-        EXPECT_TRUE(session->requestTemplatesSupported());
+        EXPECT_TRUE(session->operations().requestTemplatesSupported());
         ASSERT_EQ(session->start(false), 0);
         network->lose();
         network->settle();

@@ -3,9 +3,12 @@
 #include <mutex>
 
 #include "qormt_latch.h"
+#include "zrkapi_authorizationmanager.h"
+#include "zrkapi_errorutil.h"
 #include "zrkapi_labelutil.h"
 #include "zrkapi_requestmanager.h"
 #include "zrkapi_servicemanagerimpl.h"
+#include "zrkapi_subscriptionmanager.h"
 
 namespace Tarnwell {
 
@@ -79,12 +82,157 @@ int SessionOperations::sendRequest(const RequestImpl& request, const OwnedCorrel
     if (const int rc = d_checkStarted()) return rc;
     RequestManager& requests = d_parts.requestManager();
     std::optional<uint64_t> route;
+    if (const CorrelationKey subscription = request.preferredRoute;
+        subscription.valueType != ZRKAPI_CORRELATION_UNSET) {
+        route = d_parts.subscriptionManager().streamHandleOf(subscription);
+    }
     std::vector<RequestPart> parts;
     const int refusal = requests.encode(&parts, request, label, route);
     const std::lock_guard guard(d_mutex);
     if (const int rc = registry().enter(id, requests.canceller())) return rc;  // is told first
     if (refusal != 0) return registry().release(id), refusal;
     return requests.send(std::move(parts), request, id, std::move(identity), std::move(queue));
+}
+
+// ---- Tokens and identities
+
+int SessionOperations::refuseDuplicateOfAuthorization() const {
+    constexpr const char* text = "Duplicate correlation id specified for request";
+    ZRK_LOG_TO(d_category, WARN) << text;
+    return fail(ZRKAPI_ERROR_DUPLICATE_CORRELATIONID, "%s", text);
+}
+
+int SessionOperations::generateToken(const OwnedCorrelationId& id, const std::optional<ManualUser>& manualUser,
+                                     Ref<EventQueueImpl> queue) {
+    if (const int rc = d_checkStarted()) return rc;
+    const std::optional<std::string> hint =
+        d_parts.context().platformProxy->getConnectionProperty(PlatformProxy::LOCAL_IPADDRESS, PRIMARY_CONNECTION);
+    if (hint) {
+        ZRK_LOG_TO(d_category, DEBUG) << "IP address hint for token generation: '" << *hint << "'";
+    } else {
+        ZRK_LOG_TO(d_category, INFO) << "No IP address hint for token generation";
+    }
+    TokenGenerator& tokens = d_parts.tokenGenerator();
+    TokenGenerator::Request request;
+    const int refusal =
+        tokens.createRequest(&request, d_parts.options().authenticationOptions, hint.value_or(""), manualUser);
+    const std::lock_guard guard(d_mutex);
+    if (!registry().add(id, tokens.canceller())) return refuseDuplicateOfAuthorization();  // is told first
+    if (refusal != 0) return registry().release(id), refusal;
+    return tokens.generateToken(request, id, std::move(queue));
+}
+
+int SessionOperations::sendAuthorizationRequest(const RequestImpl& request, const Ref<UserHandleImpl>& identity,
+                                                const OwnedCorrelationId& id, Ref<EventQueueImpl> queue) {
+    if (const int rc = d_checkStarted()) return rc;
+    AuthorizationManager& authorizations = d_parts.authorizationManager();
+    const std::lock_guard guard(d_mutex);
+    if (!registry().add(id, authorizations.canceller())) return refuseDuplicateOfAuthorization();
+    return authorizations.sendAuthorizationRequest(request, identity, id, std::move(queue));
+}
+
+// ---- Subscriptions
+
+int SessionOperations::subscribe(const SubscriptionListImpl& list, const Ref<UserHandleImpl>& identity,
+                                 const std::string& label) {
+    ZRK_LOG_TO(d_category, DEBUG) << "Subscribe for " << list.entries.size() << " subscriptions.";
+    ZRK_LOG_TO(d_category, DEBUG)
+        << (identity ? "Identity is provided for these subscriptions."
+                     : "Identity is not provided for these subscriptions. Using server mode (no identity).");
+    if (const int rc = d_checkStarted()) return rc;
+    if (list.entries.empty()) {
+        ZRK_LOG_TO(d_category, WARN) << "No subscriptions specified ";
+        return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "No subscriptions specified");
+    }
+
+    // A list may be subscribed to again and again: each time is a use of its own of the ids.
+    SubscriptionListImpl used = list;
+    for (auto& entry : used.entries) entry.id = static_cast<const zrkapi_CorrelationId&>(entry.id);
+
+    SubscriptionManager& subscriptions = d_parts.subscriptionManager();
+    const std::lock_guard guard(d_mutex);
+    int rc = 0;
+    for (const auto& entry : used.entries) {
+        if ((rc = enter(entry.id, subscriptions.canceller())) != 0) break;
+    }
+    if (rc == 0) rc = subscriptions.subscribe(used, identity, label);
+    if (rc == 0) return 0;
+    for (const auto& entry : used.entries) registry().release(entry.id);
+    return rc;
+}
+
+int SessionOperations::resubscribe(const SubscriptionListImpl& list, const std::string& label,
+                                   std::optional<int> resubscriptionId) {
+    if (const int rc = d_checkStarted()) return rc;
+    return d_parts.subscriptionManager().resubscribe(list, label, resubscriptionId);
+}
+
+int SessionOperations::unsubscribe(const SubscriptionListImpl& list) {
+    if (const int rc = d_checkStarted()) return rc;
+    std::vector<zrkapi_CorrelationId> ids;
+    for (const auto& entry : list.entries) ids.push_back(entry.id);
+    return ids.empty() ? 0 : cancel(ids);
+}
+
+int SessionOperations::setStatusCorrelationId(const ServiceImpl& service, const Ref<UserHandleImpl>& identity,
+                                              const zrkapi_CorrelationId& id) {
+    SubscriptionListImpl list;  // one that stays empty is refused
+    (void)list.add((service.name.string() + "/__SERVICE_STATUS__").c_str(), id);
+    return subscribe(list, identity, "");
+}
+
+std::vector<SubscriptionSummary> SessionOperations::subscriptions() const {
+    return d_parts.subscriptionManager().subscriptions();
+}
+
+// ---- Snapshots
+
+bool SessionOperations::requestTemplatesSupported() const {
+    const auto exists = [this](AdminMessageType type) {
+        return d_parts.context().adminServiceHolder->createAdminMessage(type, {});
+    };
+    return exists(AdminMessageType::REQUEST_TEMPLATE_AVAILABLE) && exists(AdminMessageType::REQUEST_TEMPLATE_PENDING) &&
+           exists(AdminMessageType::REQUEST_TEMPLATE_TERMINATED);
+}
+
+int SessionOperations::createSnapshotRequestTemplate(Ref<RequestTemplateImpl>* result, const std::string& subscription,
+                                                     const OwnedCorrelationId& statusId,
+                                                     const Ref<UserHandleImpl>& identity) {
+    ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << "Create snapshot request template for subscription string: '"
+                                                   << subscription << "' with status correlation id: ")
+                                         .addAttribute(LabelUtil::correlationIdLabel(statusId));
+    ZRK_LOG_TO(d_category, DEBUG)
+        << (identity ? "Identity is provided for this snapshot."
+                     : "Identity is not provided for this snapshot. Using server mode (no identity).");
+    if (subscription.empty()) {
+        ZRK_LOG_TO(d_category, WARN) << "No subscription string provided to the createSnapshotRequestTemplate call.";
+        return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "No subscription string specified");
+    }
+    if (const int rc = d_checkStarted()) {
+        ZRK_LOG_TO(d_category, WARN) << "Attempt to create snapshot request template while session is not established.";
+        return rc;
+    }
+    if (!requestTemplatesSupported()) {
+        ZRK_LOG_TO(d_category, ERROR)
+            << "Admin schema does not contain messages required  for snapshot request templates.";
+        return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Wrong admin schema");
+    }
+    SubscriptionManager& subscriptions = d_parts.subscriptionManager();
+    return begin(statusId, subscriptions.canceller(), [&] {
+        const int rc = subscriptions.subscribeSnapshot(result, subscription, statusId, identity);
+        if (rc != 0) {
+            ZRK_LOG_TO(d_category, DEBUG) << "SubscriptionManager::startSnapshotSubscription has returned an error "
+                                             "during creation of a snapshot request template.";
+        }
+        return rc;
+    });
+}
+
+int SessionOperations::sendRequestTemplate(RequestTemplateImpl* requestTemplate, const OwnedCorrelationId& id) {
+    ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << "Send snapshot request template. Request correlation id ")
+                                         .addAttribute(LabelUtil::correlationIdLabel(id));
+    const std::lock_guard guard(d_mutex);
+    return requestTemplate->sendRequest(id);
 }
 
 }  // namespace Tarnwell

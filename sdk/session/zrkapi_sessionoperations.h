@@ -8,9 +8,14 @@
 #include "qormt_recursivemutex.h"
 #include "zrkapi_eventqueueimpl.h"
 #include "zrkapi_requestimpl.h"
+#include "zrkapi_requesttemplateimpl.h"
 #include "zrkapi_sessionparts.h"
+#include "zrkapi_subscriptionlistimpl.h"
+#include "zrkapi_tokengenerator.h"
 
 namespace Tarnwell {
+
+struct SubscriptionSummary;
 
 class SessionOperations {
 public:
@@ -26,6 +31,26 @@ public:
     [[nodiscard]] int sendRequest(const RequestImpl& request, const OwnedCorrelationId& id,
                                   Ref<UserHandleImpl> identity, Ref<EventQueueImpl> queue, std::string_view label);
 
+    [[nodiscard]] int subscribe(const SubscriptionListImpl& list, const Ref<UserHandleImpl>& identity,
+                                const std::string& label);
+    [[nodiscard]] int resubscribe(const SubscriptionListImpl& list, const std::string& label,
+                                  std::optional<int> resubscriptionId);
+    [[nodiscard]] int unsubscribe(const SubscriptionListImpl& list);
+    [[nodiscard]] int setStatusCorrelationId(const ServiceImpl& service, const Ref<UserHandleImpl>& identity,
+                                             const zrkapi_CorrelationId& id);
+    std::vector<SubscriptionSummary> subscriptions() const;
+
+    [[nodiscard]] int createSnapshotRequestTemplate(Ref<RequestTemplateImpl>* result, const std::string& subscription,
+                                                    const OwnedCorrelationId& statusId,
+                                                    const Ref<UserHandleImpl>& identity);
+    [[nodiscard]] int sendRequestTemplate(RequestTemplateImpl* requestTemplate, const OwnedCorrelationId& id);
+    bool requestTemplatesSupported() const;  // whether the administrative schema has their messages
+
+    [[nodiscard]] int generateToken(const OwnedCorrelationId& id, const std::optional<ManualUser>& manualUser,
+                                    Ref<EventQueueImpl> queue);
+    [[nodiscard]] int sendAuthorizationRequest(const RequestImpl& request, const Ref<UserHandleImpl>& identity,
+                                               const OwnedCorrelationId& id, Ref<EventQueueImpl> queue);
+
     [[nodiscard]] int cancel(std::span<const zrkapi_CorrelationId> ids);  // those that aren't in use are skipped
 
     // Enters the id, or refuses one in use, and begins its operation, without a cancel in between. The id is released
@@ -36,6 +61,7 @@ public:
 private:
     CorrelationRegistry& registry() const { return *d_parts.context().correlationRegistry; }
     int enter(const OwnedCorrelationId& id, std::shared_ptr<const Canceller> canceller) const;
+    int refuseDuplicateOfAuthorization() const;
 
     const SessionParts& d_parts;
     const std::function<int()> d_checkStarted;

@@ -41,21 +41,33 @@ public:
     void processMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
                         const ConnectionContext& connection) const;
 
+    const SessionParametersImpl& options() const { return d_options; }
     const SessionContext& context() const { return d_context; }
     RequestManager& requestManager() const { return *d_requestManager; }
     const std::shared_ptr<ServiceManagerImpl>& serviceManager() const { return d_serviceManager; }
+    const std::shared_ptr<ServiceRegistrarImpl>& serviceRegistrar() const { return d_serviceRegistrar; }
+    TokenGenerator& tokenGenerator() const { return *d_tokenGenerator; }
+    AuthorizationManager& authorizationManager() const { return *d_authorizationManager; }
+    SubscriptionManager& subscriptionManager() const { return *d_subscriptionManager; }
 
 private:
     void onConnectionAuthorized(const ConnectionContext& connection);
+    void onAuthorizationFailure(const Ref<UserHandleImpl>& identity) const;
+    void processAdminData(const qenbb::Blob& payload, const ConnectionContext& connection) const;
     void processErrorComm(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
                           const ConnectionContext& connection) const;
 
     const qutl::CategoryHolder& d_category;
+    const SessionParametersImpl& d_options;
     const Hooks d_hooks;
     const std::shared_ptr<PlatformController> d_platformController;
     SessionContext d_context;
     std::shared_ptr<RequestManager> d_requestManager;
     std::shared_ptr<ServiceManagerImpl> d_serviceManager;
+    std::shared_ptr<ServiceRegistrarImpl> d_serviceRegistrar;  // only where there is a registration hook
+    std::shared_ptr<TokenGenerator> d_tokenGenerator;
+    std::shared_ptr<AuthorizationManager> d_authorizationManager;
+    std::shared_ptr<SubscriptionManager> d_subscriptionManager;
     std::shared_ptr<ServiceConnectionController> d_connectionController;
     std::shared_ptr<ClusterServiceHandler> d_clusterServiceHandler;
 
