@@ -110,7 +110,7 @@ UserHandleImpl::Entitlements readEntitlements(const apips_permsvc::PermissionRes
     const apips_permsvc::UserPermissions& permissions = response.permissions.front();
     if (permissions.serviceInfos.empty()) {
         ZRK_LOG_TO(category, DEBUG) << "No catalog IDs in permission response. Original protocol assumed.";
-        return {permissions.consumeServices, {}, permissions.consumeEids};
+        return {permissions.consumeServices, {}, permissions.consumeEids, permissions.publishServices};
     }
     ZRK_LOG_TO(category, DEBUG) << "Catalog IDs present in permissionresponse. ";
     UserHandleImpl::Entitlements entitlements{.entitlementIds = permissions.consumeEids};
@@ -125,7 +125,10 @@ UserHandleImpl::Entitlements readEntitlements(const apips_permsvc::PermissionRes
             entitlements.catalogIds.push_back(service.catalogId);
             entitlements.serviceCodes.push_back(service.serviceCode);
         }
-        if (service.canPublish) log("canPublish");
+        if (service.canPublish) {
+            log("canPublish");
+            entitlements.publishedServiceCodes.push_back(service.serviceCode);
+        }
     }
     return entitlements;
 }

@@ -5,6 +5,7 @@
 #include "network_metadata.h"
 #include "network_referencedata.h"
 #include "network_requestrelay.h"
+#include "network_resolvers.h"
 #include "network_routes.h"
 #include "network_server.h"
 #include "network_tickrelay.h"
@@ -17,6 +18,7 @@ void Server::addSubjects() {
     subject<MarketData>();
     subject<ReferenceData>();
     subject<Contributions>();
+    subject<Resolvers>();
     subject<RequestRelay>();
     subject<TickRelay>();
     subject<Cluster>();
