@@ -41,11 +41,11 @@ using Command = std::function<void(std::istream& arguments, std::ostream& output
 inline void ignore(const Packet&) {}
 
 // Any thread may call every function; the network's own thread none that waits.
-class Server final : public qavmt::Listener::Owner {
+class Server : public qavmt::Listener::Owner {
 public:
     // Ends the process when the port is taken, or the credentials are no good.
     explicit Server(Settings settings = {});
-    ~Server();  // closes all connections
+    virtual ~Server();  // closes all connections
 
     int port() const { return d_listener->localAddress().port(); }
     const Settings& settings() const { return d_services.settings; }

@@ -22,7 +22,8 @@ auto& resultsOf(auto& response) { return response.resultList; }
 ResultCode toResultCode(const std::optional<Error>& refusal) {
     ResultCode code;
     if (!refusal) return code;
-    (void)code.result.set(1);
+    // Clients report this number, which has to lie between 1 and 14.
+    (void)code.result.set(static_cast<int>(std::clamp<int64_t>(refusal->code, 1, 14)));
     code.resultText = refusal->message;
     code.sourceId = refusal->sourceId;
     code.resultCode = static_cast<int>(refusal->code);
