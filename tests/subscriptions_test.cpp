@@ -28,7 +28,8 @@ constexpr const char* CANCELED = "SubscriptionManager | CANCELED | 0 | Subscript
 constexpr const char* REFUSED = "simulated network | BAD_TOPIC | 7 | Refused";
 constexpr const char* LOST = "simulated network | UNCLASSIFIED | 7 | Lost";
 
-const std::string ALDER = MarketData::topic("ALDR"), BIRCH = MarketData::topic("BRCH"), CEDAR = MarketData::topic("CEDR");
+const std::string ALDER = MarketData::topic("ALDR"), BIRCH = MarketData::topic("BRCH"),
+                  CEDAR = MarketData::topic("CEDR");
 
 struct Way {
     bool isRouted;
@@ -39,7 +40,8 @@ struct Way {
         return stream << (way.isRouted ? "Routed" : "Direct") << Style{way.mode, way.road};
     }
 };
-const auto ALL_WAYS = testing::Values(Way{false, PULLED}, Way{false, HANDLED}, Way{true, PULLED}, Way{true, HANDLED, TLS});
+const auto ALL_WAYS =
+    testing::Values(Way{false, PULLED}, Way{false, HANDLED}, Way{true, PULLED}, Way{true, HANDLED, TLS});
 const auto ROUTED_WAYS = testing::Values(Way{true, PULLED}, Way{true, HANDLED});
 
 struct Backend : Server {
@@ -62,7 +64,9 @@ Strings streamIdsOf(const Message& message) {
     return ids;
 }
 
-std::string addressOf(const Message& message) { return message["streams"].items().at(0)["endpoint"]["address"].string(); }
+std::string addressOf(const Message& message) {
+    return message["streams"].items().at(0)["endpoint"]["address"].string();
+}
 
 // A session that has started with one server, or with two.
 template <int numServers>
@@ -153,7 +157,8 @@ TEST_P(Subscriptions, ofOneListGoOutTogetherAndStartOrFailEachOnItsOwn) {
     session.ignore({ZRKAPI_EVENTTYPE_SUBSCRIPTION_DATA});
     streams.refuse(BIRCH);
     streams.answerInParts(2);
-    EXPECT_OK(session.subscribe({{"ALDR", 1}, {"/ticker/BRCH", 2}, {CEDAR, 3}, {"//zrk/none/x", 4}}, "FeatureUsage//a=1"));
+    EXPECT_OK(
+        session.subscribe({{"ALDR", 1}, {"/ticker/BRCH", 2}, {CEDAR, 3}, {"//zrk/none/x", 4}}, "FeatureUsage//a=1"));
     std::map<int64_t, Messages> byId;
     for (const Message& message : session.next(6)) byId[message.id()].push_back(message);
     EXPECT_THAT(byId[1], ElementsAre(STARTED, ACTIVATED));
@@ -182,12 +187,14 @@ TEST_P(Subscriptions, failWhereTheAnswerIsNoGood) {
     const auto answerWith = [](network::Payload payload) {
         return [=](const Packet& packet) { packet.answer(packet.messageType() + 1, payload); };
     };
-    for (const network::Payload& payload : {network::Payload("junk"), network::Payload(apimsg::SubscriptionResponse())}) {
+    for (const network::Payload& payload :
+         {network::Payload("junk"), network::Payload(apimsg::SubscriptionResponse())}) {
         server.serve(firstStep, answerWith(payload), 1);
         EXPECT_OK(session.subscribe({{ALDER, 1}}));
         EXPECT_EQ(session.next(), FAILED);
     }
-    for (const int type : {MessageType::SUBSCRIPTION_LOST, MessageType::UPDATE_STREAMS}) server.peers()[0].send({type, 0}, {"junk"});
+    for (const int type : {MessageType::SUBSCRIPTION_LOST, MessageType::UPDATE_STREAMS})
+        server.peers()[0].send({type, 0}, {"junk"});
     subscribe(ALDER, 1);
 }
 
@@ -446,7 +453,8 @@ TEST_P(Routed, topicsMayHaveDataSetsOnSeveralServersOrNone) {
     const Messages messages = session.next(3);
     ASSERT_THAT(messages, ElementsAre(STARTED, ACTIVATED, ACTIVATED));
     EXPECT_EQ(messages[0]["streamIds"].strings().size(), 2u);
-    EXPECT_THAT((Strings{addressOf(messages[1]), addressOf(messages[2])}), UnorderedElementsAre(server.address(), second->address()));
+    EXPECT_THAT((Strings{addressOf(messages[1]), addressOf(messages[2])}),
+                UnorderedElementsAre(server.address(), second->address()));
     EXPECT_OK(session.subscribe({{"/nothing", 2}}));
     const Message empty = session.next();
     EXPECT_TRUE(empty == STARTED && !empty.elements().has("streamIds")) << empty;
@@ -480,7 +488,8 @@ TEST_P(Routed, streamsAreRerouted) {
             const Filter routes{MessageType::ROUTE_REQUEST};
             routeTo(from);
             from.streams.reroute(stream);
-            ASSERT_TRUE(network::waitUntil([&] { return from.received(routes).size() + to.received(routes).size() > 0; }));
+            ASSERT_TRUE(
+                network::waitUntil([&] { return from.received(routes).size() + to.received(routes).size() > 0; }));
             EXPECT_THAT(ticking(1), ElementsAre(1));
             routeTo(to);
         }
@@ -498,7 +507,8 @@ TEST_P(Routed, streamsAreRerouted) {
 TEST_P(Routed, topicsAreResolvedAnew) {
     subscribe(ALDER, 1);
     Backend& backend = holder();
-    for (Backend* const each : {&server, second.get()}) each->streams.resolveTo(ALDER, {{CEDAR, backend.settings().instanceId}});
+    for (Backend* const each : {&server, second.get()})
+        each->streams.resolveTo(ALDER, {{CEDAR, backend.settings().instanceId}});
     for (const bool isGiven : {true, false}) {
         const std::vector<Streams::Place> given{{BIRCH}};
         backend.streams.reresolve(backend.streams.openStreams().at(0), isGiven ? std::optional(given) : std::nullopt);
@@ -535,7 +545,9 @@ protected:
         return made;
     }
 
-    int ask(const Template& requestTemplate, Id id) { return zrkapi_Session_sendRequestTemplate(session, requestTemplate.get(), &id); }
+    int ask(const Template& requestTemplate, Id id) {
+        return zrkapi_Session_sendRequestTemplate(session, requestTemplate.get(), &id);
+    }
 
     const Filter recaps{MessageType::RECAP_REQUEST};
 };
@@ -562,7 +574,8 @@ TEST_P(Snapshots, thatWaitAreAnsweredByOneRecap) {
     EXPECT_OK(ask(quotes, 1));
     for (const std::string field : {"bid", "ask", "last"}) {
         const Message fragment = session.next();
-        EXPECT_EQ(fragment.eventType(), field == "last" ? ZRKAPI_EVENTTYPE_RESPONSE : ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE);
+        EXPECT_EQ(fragment.eventType(),
+                  field == "last" ? ZRKAPI_EVENTTYPE_RESPONSE : ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE);
         EXPECT_TRUE(fragment.elements().has(field.c_str())) << fragment;
     }
 }
@@ -628,8 +641,10 @@ TEST(Snapshot, needsAServerThatRoutes) {
     session.start();
     zrkapi_RequestTemplate* made = nullptr;
     Id id = 1;
-    EXPECT_EQ(zrkapi_Session_createSnapshotRequestTemplate(&made, session, "ALDR", nullptr, &id), ZRKAPI_ERROR_UNSUPPORTED_OPERATION);
-    EXPECT_EQ(zrkapi_Session_createSnapshotRequestTemplate(&made, session, nullptr, nullptr, &id), ZRKAPI_ERROR_ILLEGAL_ARG);
+    EXPECT_EQ(zrkapi_Session_createSnapshotRequestTemplate(&made, session, "ALDR", nullptr, &id),
+              ZRKAPI_ERROR_UNSUPPORTED_OPERATION);
+    EXPECT_EQ(zrkapi_Session_createSnapshotRequestTemplate(&made, session, nullptr, nullptr, &id),
+              ZRKAPI_ERROR_ILLEGAL_ARG);
     EXPECT_OK(session.subscribe({{ALDER, id}}));
 }
 

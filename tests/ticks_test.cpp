@@ -36,8 +36,10 @@ struct Sample {
     Venue venue;
     std::vector<double> levels;
 
-    ATTRIBUTES(Sample) = {ATTRIBUTE(boolean), ATTRIBUTE(character), ATTRIBUTE(int32), ATTRIBUTE(int64), ATTRIBUTE(float32), ATTRIBUTE(float64), ATTRIBUTE(string),
-                          ATTRIBUTE(date), ATTRIBUTE(time), ATTRIBUTE(datetime), ATTRIBUTE(side), ATTRIBUTE(venue), ATTRIBUTE(levels)};
+    ATTRIBUTES(Sample) = {ATTRIBUTE(boolean), ATTRIBUTE(character), ATTRIBUTE(int32),  ATTRIBUTE(int64),
+                          ATTRIBUTE(float32), ATTRIBUTE(float64),   ATTRIBUTE(string), ATTRIBUTE(date),
+                          ATTRIBUTE(time),    ATTRIBUTE(datetime),  ATTRIBUTE(side),   ATTRIBUTE(venue),
+                          ATTRIBUTE(levels)};
 };
 
 Tick quote(int64_t sequence) { return Tick(MarketData::QUOTE).add(MarketData::SEQUENCE, sequence); }
@@ -50,10 +52,12 @@ std::string fieldsOf(const Message& message) {
     for (size_t i = 0; i < zrkapi_Element_numElements(fields); ++i) {
         zrkapi_Element* field = nullptr;
         require(zrkapi_Element_getElementAt(fields, &field, i));
-        if (zrkapi_Element_isNull(field) || zrkapi_Element_isComplexType(field) || zrkapi_Element_isArray(field)) continue;
+        if (zrkapi_Element_isNull(field) || zrkapi_Element_isComplexType(field) || zrkapi_Element_isArray(field))
+            continue;
         const int type = zrkapi_Element_datatype(field);
         text << ' ' << zrkapi_Element_nameString(field) << '=';
-        type == ZRKAPI_DATATYPE_FLOAT32 || type == ZRKAPI_DATATYPE_FLOAT64 ? text << Element(field).real() : text << Element(field).string();
+        type == ZRKAPI_DATATYPE_FLOAT32 || type == ZRKAPI_DATATYPE_FLOAT64 ? text << Element(field).real()
+                                                                           : text << Element(field).string();
     }
     return text.str();
 }
@@ -118,7 +122,8 @@ TEST_P(Ticking, bringsEveryWireType) {
     const Stream stream = subscribe();
     for (const auto& [id, type, data, text] : cases) {
         // Alone, and behind a part in BER: the library reads these in two ways.
-        for (Tick tick : {Tick(MarketData::SAMPLE), Tick::schemaBased(MarketData::SAMPLE, bigEndian(0x3000, 2), true)}) {
+        for (Tick tick :
+             {Tick(MarketData::SAMPLE), Tick::schemaBased(MarketData::SAMPLE, bigEndian(0x3000, 2), true)}) {
             stream.send(tick.add(id, type, data));
             EXPECT_EQ(fieldsOf(session->next()), "Sample " + text);
         }
@@ -128,13 +133,20 @@ TEST_P(Ticking, bringsEveryWireType) {
 TEST_P(Ticking, bringsEveryFormatAlsoWithManyInAPacket) {
     const Payload ber = Sample{{}, {}, 5, {}, {}, {}, {}, {}, {}, {}, 2, {"Harbour", "NZ"}, {1.5, 2.5}};
     const std::pair<Tick, std::string> cases[] = {
-        {Tick(MarketData::QUOTE).add(MarketData::BID, 1.5).add(77, 1).add(MarketData::ASK, WireType::e_IEEE_DOUBLE, "", true), "Quote bid=1.5"},
+        {Tick(MarketData::QUOTE)
+             .add(MarketData::BID, 1.5)
+             .add(77, 1)
+             .add(MarketData::ASK, WireType::e_IEEE_DOUBLE, "", true),
+         "Quote bid=1.5"},
         {Tick(MarketData::LONG_QUOTE).add(MarketData::ASK, 2.5), "Quote ask=2.5"},
         {Tick::classic(MarketData::TRADE, 1.5f, 300, 90'000), "Trade price=1.5 size=300 time=01:00:00"},
-        {Tick::classic(MarketData::TRADE, 2.5f, 7, 61).add(4, "Harbour"), "Trade price=2.5 size=7 time=00:01:01 venue=Harbour"},
+        {Tick::classic(MarketData::TRADE, 2.5f, 7, 61).add(4, "Harbour"),
+         "Trade price=2.5 size=7 time=00:01:01 venue=Harbour"},
         {Tick(MarketData::TRADE, Tick::CLASSIC64, std::string(12, '\1')), "Trade"},
         {Tick(MarketData::QUOTE, Tick::RAW, "junk"), "Quote"},
-        {Tick::schemaBased(MarketData::QUOTE, {"secrets!", network::Encoding::e_PRIVATE}, true).add(MarketData::BID, 3.5), "Quote bid=3.5"},
+        {Tick::schemaBased(MarketData::QUOTE, {"secrets!", network::Encoding::e_PRIVATE}, true)
+             .add(MarketData::BID, 3.5),
+         "Quote bid=3.5"},
         {Tick::schemaBased(MarketData::SAMPLE, ber), "Sample int32=5 side=CROSS"},
         {Tick::schemaBased(MarketData::SAMPLE, ber, true).add(INT32, 6), "Sample int32=6 side=CROSS"}};
     const Stream stream = subscribe();
@@ -175,7 +187,8 @@ TEST_P(Ticking, bringsAnImageOfThousandsOfFields) {
 // Self-describing fields are read where they lie, and so are never arrays; unless the environment asks for trees.
 TEST_P(Ticking, readsTheSameWhereverTheNetworkHasCutIt) {
     const Stream stream = subscribe();
-    const std::string packet = Ticks().add(stream.id, Tick(MarketData::SAMPLE).add(STRING, "abcde").add(LEVELS, 2.5)).packet();
+    const std::string packet =
+        Ticks().add(stream.id, Tick(MarketData::SAMPLE).add(STRING, "abcde").add(LEVELS, 2.5)).packet();
     std::string many;
     for (int i = 0; i < 300; ++i) many += packet;  // the ends of the receive buffers fall at all places of them
     stream.peer.sendBytes(many);
@@ -214,13 +227,14 @@ TEST_P(Ticking, tellsRecapsAndTheirFragments) {
     const struct {
         Tick tick;
         int recapType, fragmentType;
-    } cases[] = {{quote(1), ZRKAPI_RECAPTYPE_NONE, ZRKAPI_FRAGMENT_NONE},
-                 {Tick(MarketData::SOLICITED_RECAP), ZRKAPI_RECAPTYPE_SOLICITED, ZRKAPI_FRAGMENT_NONE},
-                 {Tick(MarketData::UNSOLICITED_RECAP), ZRKAPI_RECAPTYPE_UNSOLICITED, ZRKAPI_FRAGMENT_NONE},
-                 {Tick(MarketData::SOLICITED_RECAP).recap(Tick::NO_RECAP), ZRKAPI_RECAPTYPE_NONE, ZRKAPI_FRAGMENT_NONE},
-                 {quote(1).recap(Tick::UNSOLICITED, Tick::START), ZRKAPI_RECAPTYPE_UNSOLICITED, ZRKAPI_FRAGMENT_START},
-                 {quote(1).recap(Tick::SOLICITED, Tick::INTERMEDIATE), ZRKAPI_RECAPTYPE_SOLICITED, ZRKAPI_FRAGMENT_INTERMEDIATE},
-                 {quote(1).recap(Tick::SOLICITED, Tick::END), ZRKAPI_RECAPTYPE_SOLICITED, ZRKAPI_FRAGMENT_END}};
+    } cases[] = {
+        {quote(1), ZRKAPI_RECAPTYPE_NONE, ZRKAPI_FRAGMENT_NONE},
+        {Tick(MarketData::SOLICITED_RECAP), ZRKAPI_RECAPTYPE_SOLICITED, ZRKAPI_FRAGMENT_NONE},
+        {Tick(MarketData::UNSOLICITED_RECAP), ZRKAPI_RECAPTYPE_UNSOLICITED, ZRKAPI_FRAGMENT_NONE},
+        {Tick(MarketData::SOLICITED_RECAP).recap(Tick::NO_RECAP), ZRKAPI_RECAPTYPE_NONE, ZRKAPI_FRAGMENT_NONE},
+        {quote(1).recap(Tick::UNSOLICITED, Tick::START), ZRKAPI_RECAPTYPE_UNSOLICITED, ZRKAPI_FRAGMENT_START},
+        {quote(1).recap(Tick::SOLICITED, Tick::INTERMEDIATE), ZRKAPI_RECAPTYPE_SOLICITED, ZRKAPI_FRAGMENT_INTERMEDIATE},
+        {quote(1).recap(Tick::SOLICITED, Tick::END), ZRKAPI_RECAPTYPE_SOLICITED, ZRKAPI_FRAGMENT_END}};
     const Stream stream = subscribe();
     for (const auto& [tick, recapType, fragmentType] : cases) {
         stream.send(tick);
@@ -284,9 +298,11 @@ TEST_P(Ticking, bringsAdministrativeDataAsStatusEvents) {
     session->start();
     EXPECT_OK(session->subscribe({{ALDER, 1}}));
     const Stream stream = streams.awaitStream(ALDER);  // the program hasn't read yet that it has started
-    stream.peer.sendBytes(Ticks().add(stream.id, topicAvailable).add(stream.id, serviceUnavailable).packet(MessageType::ADMIN_DATA));
+    stream.peer.sendBytes(
+        Ticks().add(stream.id, topicAvailable).add(stream.id, serviceUnavailable).packet(MessageType::ADMIN_DATA));
 
-    const Message available = session->await("SubscriptionDataAvailable"), unavailable = session->await("ServiceUnavailable");
+    const Message available = session->await("SubscriptionDataAvailable"),
+                  unavailable = session->await("ServiceUnavailable");
     EXPECT_EQ(available.eventType(), ZRKAPI_EVENTTYPE_SUBSCRIPTION_STATUS);
     EXPECT_EQ(available.id(), 1);
     EXPECT_EQ(available["topic"].string(), ALDER);
@@ -366,7 +382,8 @@ public:
     Strings recordsWith(const std::string& text) {
         const std::lock_guard lock(d_mutex);
         Strings found;
-        std::ranges::copy_if(d_records, std::back_inserter(found), [&](const auto& each) { return each.find(text) != each.npos; });
+        std::ranges::copy_if(d_records, std::back_inserter(found),
+                             [&](const auto& each) { return each.find(text) != each.npos; });
         return found;
     }
 
