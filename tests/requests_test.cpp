@@ -6,6 +6,7 @@
 
 #include "apimsg_messageoptiontypes.h"
 #include "kit_all.h"
+#include "network_answers.h"
 #include "network_metadata.h"
 #include "network_referencedata.h"
 #include "network_tick.h"
@@ -13,10 +14,12 @@
 namespace Tarnwell::kit {
 namespace {
 
+using network::answerWith;
 using network::bigEndian;
 using network::definitionOf;
 using network::EchoResponse;
 using network::Encoding;
+using network::failWith;
 using network::Handler;
 using network::Metadata;
 using network::Payload;
@@ -34,14 +37,6 @@ const Filter RESOLVES = Metadata::requests(apims::Request::resolveRequest);
 const Filter DOWNLOADS = Metadata::requests(apims::Request::downloadRequest);
 const Filter CANCELS{MessageType::CANCEL};
 const Strings SEVEN_SYMBOLS{"ALDR", "ASPN", "BRCH", "CEDR", "NONE", "HAZL", "LRCH"};
-
-Handler answerWith(Payload payload, Packet::Finality finality = Packet::FINAL) {
-    return [=](const Packet& packet) { packet.answer(MessageType::RESPONSE, payload, finality); };
-}
-
-Handler failWith(int miscValue) {
-    return [=](const Packet& packet) { packet.fail(miscValue); };
-}
 
 Request echo(zrkapi_Service* service, const std::string& text = "hello") {
     return Request(service, "Echo").set("text", text);
@@ -357,14 +352,8 @@ TEST_F(Asking, tellsTheServerAboutEachPartInItsHeader) {
 }
 
 TEST_F(Asking, goesWhereTheServerResubmitsIt) {
-    const auto resubmit = [](const Packet& packet) {
-        network::MessageProlog header = packet.answerHeader(MessageType::RESUBMIT);
-        header.setServiceCode(ReferenceData::SEARCH_CODE);
-        EXPECT_TRUE(header.addOption(2, 1234u));
-        packet.peer.send(header, {"other"});
-    };
     const Filter resubmitted{MessageType::REQUEST, ReferenceData::SEARCH_CODE};
-    server.serve(ECHOES, resubmit);
+    server.serve(ECHOES, network::resubmitTo(ReferenceData::SEARCH_CODE, {"other"}, 1234));
     server.serve(resubmitted, answerWith(EchoResponse{"from elsewhere"}));
     EXPECT_OK(session.send(echo(service), 1, nullptr, "FeatureUsage//a"));
     EXPECT_EQ(session.next()["text"].string(), "from elsewhere");
@@ -619,6 +608,11 @@ private:
         d_uses[number].numEndsDue += hasToEnd;
     }
 
+    void useAgainAtItsEnd(intptr_t number) {
+        const std::lock_guard lock(d_mutex);
+        d_uses[number].isUsedAgain = true;
+    }
+
     void work(std::mt19937 random, bool stops) {
         const Request requests[] = {echo(d_service), echo(d_service).set("numPartials", "2"),
                                     Request(d_service, "ClosingPrices").append("symbols", SEVEN_SYMBOLS)};
@@ -643,10 +637,8 @@ private:
                     note(number, d_session.send(request, id), false);
                     isAccepted(d_session.cancel(id));
                     break;
-                case 3: {
-                    const std::lock_guard lock(d_mutex);
-                    d_uses[number].isUsedAgain = true;
-                }
+                case 3:
+                    useAgainAtItsEnd(number);
                     note(number, d_session.send(request, id));
                     break;
                 case 4:
@@ -689,7 +681,9 @@ private:
 };
 
 TEST(Request, andOpenEndExactlyOnceWhateverHappens) {
-    std::mt19937 random(testing::UnitTest::GetInstance()->random_seed());
+    const int seed = testing::UnitTest::GetInstance()->random_seed();
+    SCOPED_TRACE("--gtest_random_seed=" + std::to_string(seed));
+    std::mt19937 random(seed);
     for (int i = 0; i < 10 && !HasFailure(); ++i) RandomRun(random()).run(i % 2 == 1);
 }
 

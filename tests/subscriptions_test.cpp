@@ -1,6 +1,7 @@
 // Subscriptions and snapshots as programs see them. A server without an instance id is subscribed in one step; with
 // one, topics are resolved and routed, and their streams are opened.
 #include "kit_all.h"
+#include "network_answers.h"
 #include "network_marketdata.h"
 #include "network_referencedata.h"
 #include "network_routes.h"
@@ -184,12 +185,9 @@ TEST_P(Subscriptions, areRefusedAsAWholeForOneBadEntry) {
 }
 
 TEST_P(Subscriptions, failWhereTheAnswerIsNoGood) {
-    const auto answerWith = [](network::Payload payload) {
-        return [=](const Packet& packet) { packet.answer(packet.messageType() + 1, payload); };
-    };
     for (const network::Payload& payload :
          {network::Payload("junk"), network::Payload(apimsg::SubscriptionResponse())}) {
-        server.serve(firstStep, answerWith(payload), 1);
+        server.serve(firstStep, network::answerWith(payload), 1);
         EXPECT_OK(session.subscribe({{ALDER, 1}}));
         EXPECT_EQ(session.next(), FAILED);
     }

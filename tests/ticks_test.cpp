@@ -188,13 +188,13 @@ TEST_P(Ticking, bringsAnImageOfThousandsOfFields) {
 TEST_P(Ticking, readsTheSameWhereverTheNetworkHasCutIt) {
     const Stream stream = subscribe();
     const std::string packet =
-        Ticks().add(stream.id, Tick(MarketData::SAMPLE).add(STRING, "abcde").add(LEVELS, 2.5)).packet();
+        Ticks().add(stream.id, Tick(MarketData::SAMPLE).add(STRING, "abcdefghi").add(LEVELS, 2.5)).packet();
     std::string many;
-    for (int i = 0; i < 300; ++i) many += packet;  // the ends of the receive buffers fall at all places of them
+    for (int i = 0; i < 1100; ++i) many += packet;  // the ends of the receive buffers fall at all places of them
     stream.peer.sendBytes(many);
     for (const char byte : packet) stream.peer.sendBytes({&byte, 1});
-    for (const Message& message : session->next(301)) {
-        ASSERT_EQ(message["string"].string(), "abcde");
+    for (const Message& message : session->next(1101)) {
+        ASSERT_EQ(message["string"].string(), "abcdefghi");
         ASSERT_EQ(zrkapi_Element_isArray(message["levels"].handle()), getenv("ZRKAPI_FORCE_FIELDIMPL") != nullptr);
     }
 }
