@@ -223,6 +223,7 @@ private:
                                                              std::span<const std::string> reachable) const;
     bool hasMoreToOffer(const Request& request) const;
     void failRequest(const Request& request, const SubscriptionFailure& failure);
+    void failSubscriptions(Group group, const SubscriptionFailure& failure);
     void endUpdate(const SubscriptionPtr& subscription, const std::function<bool(const DataSetInfo&)>& isMeant,
                    const SubscriptionFailure& failure);
 

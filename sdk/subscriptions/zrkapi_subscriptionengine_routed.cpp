@@ -48,10 +48,7 @@ void SubscriptionEngine::sendRoutableGroup(Group group, Bundler::BatchKey key) {
     std::vector<PointOfPresenceId> routeIds;
     if (first.isBound) {
         const auto id = d_settings.pointOfPresenceIdMap->findId(*connection);
-        if (!id) {
-            for (const Request* request : group) failRequest(*request, "No connection to send subscription request");
-            return;
-        }
+        if (!id) return failSubscriptions(group, "No connection to send subscription request");
         routeIds = {*id};
     } else {
         const EndpointSelector::Selection routers = d_selector.select(choices->routers);
@@ -215,6 +212,10 @@ void SubscriptionEngine::failRequest(const Request& request, const SubscriptionF
     }
 }
 
+void SubscriptionEngine::failSubscriptions(Group group, const SubscriptionFailure& failure) {
+    for (const Request* const request : group) failRequest(*request, failure);
+}
+
 // The data sets stay on their streams. If one has lost that meanwhile, nothing will give it another.
 void SubscriptionEngine::endUpdate(const SubscriptionPtr& subscription,
                                    const std::function<bool(const DataSetInfo&)>& isMeant,
@@ -330,8 +331,8 @@ void SubscriptionEngine::start(const Request& request, std::span<const DataSetPt
                                const apimsg::TopicRouting& routing) {
     SubscriptionInfo& subscription = *request.subscription;
     subscription.state = SubscriptionInfo::SUBSCRIBED;
-    subscription.isLegacy = false;
     if (request.operation == RERESOLVE) return;
+    subscription.isLegacy = false;
     if (request.operation == RESUBSCRIBE) acceptResubscription(&subscription);
     d_reporter.started(subscription, {.operation = request.operation,
                                       .receivedFrom = *request.connection,
