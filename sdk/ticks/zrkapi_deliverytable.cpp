@@ -43,6 +43,23 @@ bool DeliveryTable::removeStream(const SubscriptionRegistryStreamId& stream) {
     return former != nullptr;
 }
 
+bool DeliveryTable::update(const SubscriptionRegistryStreamId& stream,
+                           const std::shared_ptr<const TickDeliveryInfo>& record) {
+    std::vector<SubscriptionRegistryStreamId> present;
+    qormt::LockGuard guard(d_mutex);
+    for (const Slot& slot : d_slots) {
+        if (slot.list && std::ranges::count(slot.list->records(), record) > 0) present.push_back(slot.stream);
+    }
+    guard.unlock();
+    if (present.empty()) return false;
+
+    add(stream, record);
+    for (const SubscriptionRegistryStreamId& other : present) {
+        if (other != stream) remove(other, record.get());
+    }
+    return true;
+}
+
 void DeliveryTable::clear() {
     std::vector<Slot> former(MIN_SLOTS);
     qormt::LockGuard guard(d_mutex);

@@ -83,6 +83,9 @@ public:
     bool removeStream(const SubscriptionRegistryStreamId& stream);
     void clear();
 
+    // Puts a record on this stream alone; false, and no change, where it is on none. It searches the whole table.
+    bool update(const SubscriptionRegistryStreamId& stream, const std::shared_ptr<const TickDeliveryInfo>& record);
+
     size_t numStreams() const;
 
     // Null for a stream that serves nobody.

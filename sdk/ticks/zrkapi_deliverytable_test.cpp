@@ -36,6 +36,16 @@ TEST(DeliveryTable, replacesTheListOfOneStream) {
     EXPECT_EQ(table.numStreams(), 0u);
 }
 
+TEST(DeliveryTable, movesARecordToOneStream) {
+    DeliveryTable table;
+    const auto record = makeRecord();
+    EXPECT_FALSE(table.update({3, connection}, record));
+    table.add({1, connection}, record), table.add({2, connection}, record);
+    EXPECT_TRUE(table.update({3, connection}, record));
+    EXPECT_EQ(table.numStreams(), 1u);
+    EXPECT_NE(table.find({3, connection}), nullptr);
+}
+
 TEST(DeliveryTable, findsEveryStreamWhileOthersComeAndGo) {
     DeliveryTable table;
     std::map<uint64_t, std::shared_ptr<const TickDeliveryInfo>> expected;
