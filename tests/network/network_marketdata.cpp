@@ -28,7 +28,7 @@ struct Parcel {
     std::string packets;
 
     void endPacket() {
-        if (ticks.count() > 0) packets += std::exchange(ticks, {}).packet();
+        if (ticks.count() > 0) ticks.moveTo(&packets);
     }
 };
 
@@ -90,7 +90,7 @@ void MarketData::tick(int count) {
         for (int i = 0; i < count; ++i) {
             for (auto& [handle, quotes] : d_quotes) {
                 const Stream& stream = quotes.stream;
-                if (stream.wantsTicks) packets[stream.peer] += Ticks().add(stream.id, quotes.next()).packet();
+                if (stream.wantsTicks) Ticks().add(stream.id, quotes.next()).moveTo(&packets[stream.peer]);
             }
         }
         for (const auto& [peer, bytes] : packets) peer.sendBytes(bytes);

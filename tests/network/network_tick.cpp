@@ -5,13 +5,23 @@ namespace {
 
 size_t paddingOf(size_t length) { return -length % 4; }
 
+// A few numbers that are appended together: a feed makes millions of them a second.
+class Numbers {
+public:
+    Numbers& put(uint64_t number, int numBytes) {
+        for (int i = numBytes - 1; i >= 0; --i) d_bytes[d_length++] = static_cast<char>(number >> 8 * i);
+        return *this;
+    }
+    operator std::string_view() const { return {d_bytes, d_length}; }
+
+private:
+    char d_bytes[24];
+    size_t d_length = 0;
+};
+
 }  // namespace
 
-std::string bigEndian(uint64_t number, int numBytes) {
-    std::string bytes(numBytes, '\0');
-    for (int i = numBytes - 1; i >= 0; --i, number >>= 8) bytes[i] = static_cast<char>(number);
-    return bytes;
-}
+std::string bigEndian(uint64_t number, int numBytes) { return std::string(Numbers().put(number, numBytes)); }
 
 Tick Tick::classic(uint32_t eventId, float value, int32_t size, uint32_t secondsOfDay) {
     Tick tick(eventId, CLASSIC, bigEndian(std::bit_cast<uint32_t>(value), 4) + bigEndian(size, 4));
@@ -34,9 +44,12 @@ Tick& Tick::add(int fieldId, WireType::Value type, std::string_view data, bool i
     const size_t padding = paddingOf(data.size());
     const bool isLong = isNull || 4 + data.size() + padding > 511;
     const size_t length = (isLong ? 8 : 4) + data.size() + padding;
-    d_body += bigEndian(type << 11 | (isLong ? IS_LONG : 0) | length % 512, 2) + bigEndian(fieldId, 2);
-    if (isLong) d_body += bigEndian((isNull ? IS_NULL : 0) | length / 512, 4);
-    d_body.append(data).append(padding, '\0');
+    Numbers header;
+    header.put(type << 11 | (isLong ? IS_LONG : 0) | length % 512, 2).put(fieldId, 2);
+    if (isLong) header.put((isNull ? IS_NULL : 0) | length / 512, 4);
+    if (d_body.empty()) d_body.reserve(100);  // enough for most
+    d_body.append(header).append(data);
+    if (padding > 0) d_body.append(padding, '\0');
     return *this;
 }
 
@@ -52,11 +65,11 @@ void Tick::appendTo(std::string* bytes, int64_t streamId) const {
     const bool isLong = numWords > 255 || d_eventId > 0xFFFF;
     numWords += isLong;
     const int format = d_format << 4 | (isLong ? IS_LONG : 0) | (d_extension2 ? HAS_EXTENSION2 : 0);
-    *bytes += bigEndian(streamId, 8);
-    *bytes += bigEndian(d_time, 4) + bigEndian(format, 1) + bigEndian(numWords, 1) + bigEndian(d_eventId, 2);
-    if (isLong) *bytes += bigEndian(numWords >> 8, 2) + bigEndian(d_eventId >> 16, 2);
-    if (d_extension2) *bytes += bigEndian(*d_extension2, 4);
-    *bytes += d_body;
+    Numbers header;
+    header.put(streamId, 8).put(d_time, 4).put(format, 1).put(numWords, 1).put(d_eventId, 2);
+    if (isLong) header.put(numWords >> 8, 2).put(d_eventId >> 16, 2);
+    if (d_extension2) header.put(*d_extension2, 4);
+    bytes->append(header).append(d_body);
 }
 
 Ticks& Ticks::add(int64_t streamId, const Tick& tick) {
@@ -74,5 +87,13 @@ Ticks& Ticks::addBytes(int64_t streamId, std::string_view event) {
 Payload Ticks::payload() const { return {bigEndian(0, 4) + bigEndian(d_count, 4) + d_events, 0}; }
 
 std::string Ticks::packet(int messageType) const { return toBytes({messageType, 0}, payload()); }
+
+void Ticks::moveTo(std::string* packets) {
+    MessageProlog header(MessageType::SUBSCRIPTION_DATA, 0);
+    header.setPayloadNumBytes(static_cast<uint32_t>(8 + d_events.size()));
+    packets->append(header.bytes()).append(Numbers().put(0, 4).put(d_count, 4)).append(d_events);
+    d_events.clear();
+    d_count = 0;
+}
 
 }  // namespace Tarnwell::network

@@ -67,6 +67,7 @@ public:
     uint32_t count() const { return d_count; }
     Payload payload() const;
     std::string packet(int messageType = MessageType::SUBSCRIPTION_DATA) const;
+    void moveTo(std::string* packets);  // appends that packet, and begins the next one
 
 private:
     uint32_t d_count = 0;
