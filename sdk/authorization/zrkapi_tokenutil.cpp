@@ -164,7 +164,7 @@ bool appendResolvedAddresses(std::vector<std::string>* texts, std::string* error
 
 int addIpAddresses(GenerateTokenRequest* request, std::string* error, const std::string& hint) {
     apitkns::AddressType ofThisMachine;
-    (void)ofThisMachine.validate(1);
+    (void)ofThisMachine.set(1);
     std::vector<std::string> found;
     if (isValidAddress(hint)) found.push_back(hint);
     if (!appendResolvedAddresses(&found, error)) *error += "Resolver based IP address detection failed.\n";

@@ -129,11 +129,11 @@ int RequestManager::send(std::vector<RequestPart> parts, const RequestImpl& requ
         ZRK_LOG(TRACE) << "Cancel called";
         SessionUtil::logCancellation(*purged.service, purged.id);
     };
+    SessionUtil::logCorrelationId(request, id);  // before its response can be
     if (open->send(d_context, std::move(parts), std::move(identity), std::move(onResult), onPurged) != 0) {
         d_context.correlationRegistry->release(id);
         return failInternally("Internal error: failed to send request");
     }
-    SessionUtil::logCorrelationId(request, id);
     return 0;
 }
 

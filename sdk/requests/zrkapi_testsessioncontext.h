@@ -1,9 +1,8 @@
 // What the parts of a session are given, for their tests: a scripted proxy and provider, and the events in a list.
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <future>
+#include <stdexcept>
 
 #include "qenbb_pooledblobbufferfactory.h"
 #include "zrkapi_sessioncontext.h"
@@ -15,9 +14,9 @@ namespace Tarnwell {
 // The timer scheduler isn't started: a test that needs it gives it a time source, and starts it.
 class TestSessionContext : public SessionContext {
 public:
-    TestSessionContext() {
+    explicit TestSessionContext(std::shared_ptr<const AdminServiceHolder> holder = std::make_shared<AdminServiceHolder>()) {
         sessionId = 1;
-        adminServiceHolder = std::make_shared<AdminServiceHolder>();
+        adminServiceHolder = std::move(holder);
         blobBufferFactory = std::make_shared<qenbb::PooledBlobBufferFactory>(1000);
         timerScheduler = std::make_shared<qenmt::TimerEventScheduler>();
         internalDispatcher = make<EventDispatcherImpl>(1);
@@ -30,14 +29,16 @@ public:
         platformProxy = proxy;
         serviceConnectionView = std::make_shared<ServiceConnectionView>();
         requestProvider = provider;
-        EXPECT_EQ(internalDispatcher->start(), 0);
+        if (internalDispatcher->start() != 0) throw std::runtime_error("The dispatcher has no thread");
     }
     ~TestSessionContext() { (void)internalDispatcher->stop(); }
 
     // Returns when the dispatcher has run the jobs that it has now.
     void settle() const {
         std::promise<void> isDone;
-        ASSERT_EQ(internalDispatcher->enqueueOnDispatchQueue([&] { isDone.set_value(); }), 0);
+        if (internalDispatcher->enqueueOnDispatchQueue([&] { isDone.set_value(); }) != 0) {
+            throw std::runtime_error("The dispatcher is stopped");
+        }
         isDone.get_future().wait();
     }
 
