@@ -581,8 +581,15 @@ int zrkapi_AbstractSession_getService(zrkapi_AbstractSession* session, zrkapi_Se
                                       const char* serviceName);
 int zrkapi_Session_getService(zrkapi_Session* session, zrkapi_Service** service, const char* serviceName);
 
-/* Asks the network to authorize the identity, as the request says. Events tell the outcome, and later changes. The
- * label isn't used. */
+/* Asks the network to authorize the identity, as the request says, on all connections and on those to come. The label
+ * isn't used. The outcome comes to the queue, or without one to the session: the service's answer as a response, which
+ * for a success may be a partial one, or RequestFailure. Further requests for an identity wait for the first, and
+ * succeed with it. Changes of entitlements come later as events of type ZRKAPI_EVENTTYPE_AUTHORIZATION_STATUS, in the
+ * session's queue; a revocation comes so too, or as a last response.
+ *
+ * The id stays in use until the request fails, is revoked or is cancelled. Purging the queue of a request that was sent
+ * cancels it, also after its success. With its last request the identity loses its authorization, and the
+ * subscriptions and open requests that were made with it end. */
 int zrkapi_AbstractSession_sendAuthorizationRequest(zrkapi_AbstractSession* session, zrkapi_Request* request,
                                                     zrkapi_Identity* identity, zrkapi_CorrelationId* id,
                                                     zrkapi_EventQueue* queue, const char* label, int labelLength);
@@ -590,8 +597,10 @@ int zrkapi_Session_sendAuthorizationRequest(zrkapi_Session* session, zrkapi_Requ
                                             zrkapi_CorrelationId* id, zrkapi_EventQueue* queue, const char* label,
                                             int labelLength);
 
-/* Asks for a token to put into an authorization request; an event brings it. It is made for the user that the session's
- * authentication options name, or for the user and IP address that are given. */
+/* Asks for a token to put into an authorization request. It is made for whom the session's authentication options name,
+ * or with "AuthenticationType=MANUAL" for the user and IP address that are given. One event of type
+ * ZRKAPI_EVENTTYPE_TOKEN_STATUS follows, in the queue or without one in the session's: TokenGenerationSuccess with the
+ * element "token", or TokenGenerationFailure. The call resolves this machine's name, which can take a while. */
 int zrkapi_AbstractSession_generateToken(zrkapi_AbstractSession* session, zrkapi_CorrelationId* id,
                                          zrkapi_EventQueue* queue);
 int zrkapi_Session_generateToken(zrkapi_Session* session, zrkapi_CorrelationId* id, zrkapi_EventQueue* queue);

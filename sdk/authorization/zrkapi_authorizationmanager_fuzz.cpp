@@ -1,5 +1,6 @@
 // The first byte says who is handed the rest: as an answer of V2, of VC, of the permission service, or of the token
-// service for a new token or for copies, or as an update. The request has one outcome at most, and leaves nothing behind.
+// service for a new token or for copies, or as an update. The request has one outcome at most, and leaves nothing
+// behind.
 #include <cstdlib>
 
 #include "zrkapi_testauthorization.h"
@@ -24,7 +25,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     } else {
         test.authorize(1, kind == VC || kind == PERMISSIONS ? "VC" : "V2", kind == COPIES ? "token" : nullptr, queue);
     }
-    if (kind == PERMISSIONS) test.proxy.answer(0, RequestResult::PARTIAL_RESPONSE, TestAuthorization::headerOf(1058)), test.settle();
+    if (kind == PERMISSIONS)
+        test.proxy.answer(0, RequestResult::PARTIAL_RESPONSE, TestAuthorization::headerOf(1058)), test.settle();
 
     if (kind == UPDATE) {
         test.update(connection, bytes);
@@ -38,6 +40,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (queue->tryNextEvent()) std::abort();
     queue->purge();
     test.settle();
-    if (!test.manager->isIdle() || !test.provider.open().empty() || test.context.correlationRegistry->size() != 0) std::abort();
+    if (!test.manager->isIdle() || !test.provider.open().empty() || test.context.correlationRegistry->size() != 0)
+        std::abort();
     return 0;
 }

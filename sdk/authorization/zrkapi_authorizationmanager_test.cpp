@@ -22,7 +22,8 @@ std::string success(int eventType, int id) {
 
 std::string requestFailure(int id, const std::string& description, int code = -1) {
     return "4 #" + std::to_string(id) +
-           " free RequestFailure = { reason = { source = \"AuthorizationManager\" category = \"UNCLASSIFIED\" errorCode = " +
+           " free RequestFailure = { reason = { source = \"AuthorizationManager\" category = \"UNCLASSIFIED\" "
+           "errorCode = " +
            std::to_string(code) + " description = \"" + description + "\" } }";
 }
 
@@ -45,7 +46,8 @@ struct Authorization : testing::Test, TestAuthorization {
         while (proxy.sent(number).connection != connection || proxy.sent(number).requestId == 0) --number;
         return number;
     }
-    void answer(const ConnectionContext& connection, RequestResult::Type result, int messageType = 0, std::string_view payload = "") {
+    void answer(const ConnectionContext& connection, RequestResult::Type result, int messageType = 0,
+                std::string_view payload = "") {
         proxy.answer(lastOn(connection), result, headerOf(messageType), qenbb::BlobUtil::copyOf(payload));
         settle();
     }
@@ -57,7 +59,8 @@ struct Authorization : testing::Test, TestAuthorization {
         provider.answer(provider.numSent() - 1, result, headerOf(1215), qenbb::BlobUtil::copyOf(payload));
         settle();
     }
-    std::string permissions(std::vector<int> entitlementIds, std::vector<apips_permsvc::ServiceInformation> services = {}) const {
+    std::string permissions(std::vector<int> entitlementIds,
+                            std::vector<apips_permsvc::ServiceInformation> services = {}) const {
         apips_permsvc::Response response;
         auto& first = response.make<apips_permsvc::Response::permissionResponse>().permissions.emplace_back();
         first.consumeEids = std::move(entitlementIds);
@@ -71,7 +74,8 @@ struct Authorization : testing::Test, TestAuthorization {
     }
     std::string clones(std::vector<std::string> tokens) const {
         apitkns::Response response;
-        response.make<apitkns::Response::cloneTokenResponse>().make<apitkns::CloneTokenResponse::token>(std::move(tokens));
+        response.make<apitkns::Response::cloneTokenResponse>().make<apitkns::CloneTokenResponse::token>(
+            std::move(tokens));
         return ber(response);
     }
     std::string change(int eventId, std::optional<std::pair<bool, int>> replacesAndId) const {
@@ -107,8 +111,9 @@ struct Authorization : testing::Test, TestAuthorization {
 
 TEST_F(Authorization, refusesWhatIsNoRequestForAnIdentity) {
     EXPECT_THAT(toldAtFirst, ElementsAre("ready 0", "ready 1"));
-    EXPECT_TRUE(failsWith(authorize(1, "Plain"), 0x20002,
-                          "Attempt to send authorization request for non authorization operation 'Plain' on service '//test/auth'."));
+    EXPECT_TRUE(failsWith(
+        authorize(1, "Plain"), 0x20002,
+        "Attempt to send authorization request for non authorization operation 'Plain' on service '//test/auth'."));
     EXPECT_TRUE(failsWith(send(1, RequestImpl(service, *service->findOperation("V2")), nullptr), 0x20002,
                           "Attempt to send authorization request with an invalid user handle"));
     EXPECT_EQ(context.correlationRegistry->size(), 0u);
@@ -122,7 +127,8 @@ TEST_F(Authorization, sendsTheKnownElementsInTheIdentitysNameAndSaysWhenItIsGone
     settle();
     const std::string address = "\0\3\0\0"s + std::string(identity->id().data(), 8);
     const MessageProlog header = proxy.sent(0).header;
-    EXPECT_EQ(std::tuple(header.messageType(), header.serviceCode(), header.encoding(), header.flags()), std::tuple(1227, 99, 2, 16));
+    EXPECT_EQ(std::tuple(header.messageType(), header.serviceCode(), header.encoding(), header.flags()),
+              std::tuple(1227, 99, 2, 16));
     std::vector<int> options;
     for (const auto& option : header.options()) options.push_back(option.type());
     EXPECT_THAT(options, ElementsAre(5, 2, 9));
@@ -209,10 +215,11 @@ TEST_F(Authorization, isRevokedForAllRequestsWhenANewConnectionRefusesIt) {
     told();
     refuse(up(2));
     const auto revoked = [](const char* id) {
-        return MatchesRegex("11 #"s + id +
-                            " free AuthorizationRevoked = . reason = . code = 9 source = \"AuthorizationManager\" category = "
-                            "\"NO_AUTH\" subcategory = \"N/A\" message = \"Authorization request . valueType=AUTOGEN .* "
-                            "failed for connection .2/3.\" . .");
+        return MatchesRegex(
+            "11 #"s + id +
+            " free AuthorizationRevoked = . reason = . code = 9 source = \"AuthorizationManager\" category = "
+            "\"NO_AUTH\" subcategory = \"N/A\" message = \"Authorization request . valueType=AUTOGEN .* "
+            "failed for connection .2/3.\" . .");
     };
     EXPECT_THAT(told(), ElementsAre("withdrawn", "ready 2", revoked("1"), revoked("2")));
     EXPECT_THAT(nodeStatuses(), ElementsAre(a, b));
@@ -281,10 +288,12 @@ TEST_F(Authorization, takesTheEntitlementsOfVcFromThePermissionService) {
 
 TEST_F(Authorization, tellsEachFailureOfVcInTheRequestsQueue) {
     enum Stage { SENT, OPENED, AUTHORIZED };
-    const std::string reason = R"( = { reason = { code = 5 source = "s" category = "c" subcategory = "u" message = "m" } })";
+    const std::string reason =
+        R"( = { reason = { code = 5 source = "s" category = "c" subcategory = "u" message = "m" } })";
     const auto local = [](const std::string& message) {
         return R"(5 #1 free AuthorizationFailure = { reason = { code = 1 source = "AuthorizationManager" category = "NO_AUTH" )"
-               R"(subcategory = "N/A" message = ")" + message + "\" } }";
+               R"(subcategory = "N/A" message = ")" +
+               message + "\" } }";
     };
     const auto refusal = [&] { answer(a, FINAL_RESPONSE, 1228, FAILURE); };
     const std::tuple<Stage, std::function<void()>, std::string> cases[] = {
@@ -295,10 +304,12 @@ TEST_F(Authorization, tellsEachFailureOfVcInTheRequestsQueue) {
         {OPENED, [&] { answerProvider(permissionError()); }, "5 #1 free AuthorizationFailure" + reason},
         {AUTHORIZED, [&] { answerProvider(permissionError()); }, "5 #1 free AuthorizationRevoked" + reason},
         {OPENED, [&] { answerProvider("junk"); }, requestFailure(1, "Failed to decode permission response! rc = -1")},
-        {OPENED, [&] { answerProvider(ber(apips_permsvc::Response())); }, requestFailure(1, "Wrong permission response! selection = -1")},
+        {OPENED, [&] { answerProvider(ber(apips_permsvc::Response())); },
+         requestFailure(1, "Wrong permission response! selection = -1")},
         {AUTHORIZED, [&] { answerProvider("junk"); }, local("Failed to decode permission response! rc = -1")},
         {AUTHORIZED, [&] { answer(a, ERROR_COMM); }, local(NO_ANSWER + ' ')},
-        {OPENED, [&] { answer(a, ERROR_COMM), wait(10), answerProvider(permissionError()); }, "5 #1 free AuthorizationFailure" + reason},
+        {OPENED, [&] { answer(a, ERROR_COMM), wait(10), answerProvider(permissionError()); },
+         "5 #1 free AuthorizationFailure" + reason},
     };
     down(b);
     for (const auto& [stage, act, expected] : cases) {
@@ -357,7 +368,8 @@ TEST_F(Authorization, failsWithoutItsTokensAndBlocksNothing) {
     cancel(1);
     provider.stop();
     authorize(1, "V2", "token");
-    EXPECT_THAT(told(), ElementsAre(success(5, 1), "ready 2", "withdrawn", "withdrawn", requestFailure(1, text + "Failed to send token request.")));
+    EXPECT_THAT(told(), ElementsAre(success(5, 1), "ready 2", "withdrawn", "withdrawn",
+                                    requestFailure(1, text + "Failed to send token request.")));
 }
 
 TEST_F(Authorization, followsTheUpdatesOfItsConnections) {
@@ -394,7 +406,8 @@ TEST_F(Authorization, endsARequestThatIsRevokedBeforeItsSuccess) {
     update(a, parts({{1, change(1, {})}, {2, EMPTY_EVENT}}));
     grant(a);
     grant(b);
-    EXPECT_THAT(told(), ElementsAre("withdrawn", "11 #2 free AuthorizationRevoked = { }", "11 #3 AuthorizationRevoked = { }", success(5, 3)));
+    EXPECT_THAT(told(), ElementsAre("withdrawn", "11 #2 free AuthorizationRevoked = { }",
+                                    "11 #3 AuthorizationRevoked = { }", success(5, 3)));
 }
 
 TEST_F(Authorization, endsWithAPurgeOfTheQueueOfTheRequestThatWasSent) {

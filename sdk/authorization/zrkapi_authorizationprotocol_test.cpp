@@ -57,29 +57,37 @@ TEST(AuthorizationMessages, areWrittenAsTheirServicesReadThem) {
         {encoded(choose<Request, Request::userInfoRequest>(choose<UserInfoRequest, UserInfoRequest::guid>(5))),
          "30 80 A0 80 A7 80 A0 80 81 01 05 0 0 0 0 0 0 0 0"},
         {encoded(choose<Request, Request::eidDetailsRequest>({})), "30 80 A0 80 A2 80 A0 80 0 0 0 0 0 0 0 0"},
-        {encoded(choose<Request, Request::eidDetailsRequest>({{1, -1}})), "30 80 A0 80 A2 80 A0 80 02 01 01 02 01 FF 0 0 0 0 0 0 0 0"},
+        {encoded(choose<Request, Request::eidDetailsRequest>({{1, -1}})),
+         "30 80 A0 80 A2 80 A0 80 02 01 01 02 01 FF 0 0 0 0 0 0 0 0"},
         {encoded(Request()), "30 80 A0 80 0 0 0 0"},
         {encoded(clone), "30 80 A0 80 A2 80 80 01 74 81 01 02 0 0 0 0 0 0"},
     };
     for (const auto& [written, expected] : cases) EXPECT_EQ(written, bytes(expected)) << expected;
 
-    const std::string start = R"(<?xml version="1.0" encoding="UTF-8" ?><Request xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">)";
-    EXPECT_EQ(encoded(permissions({}), XML), start + "<PermissionRequest><UserName>ab</UserName><AppName>c</AppName></PermissionRequest></Request>");
-    EXPECT_EQ(encoded(clone, XML), start + "<CloneTokenRequest><original>t</original><numCopies>2</numCopies></CloneTokenRequest></Request>");
+    const std::string start =
+        R"(<?xml version="1.0" encoding="UTF-8" ?><Request xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">)";
+    EXPECT_EQ(encoded(permissions({}), XML),
+              start + "<PermissionRequest><UserName>ab</UserName><AppName>c</AppName></PermissionRequest></Request>");
+    EXPECT_EQ(
+        encoded(clone, XML),
+        start + "<CloneTokenRequest><original>t</original><numCopies>2</numCopies></CloneTokenRequest></Request>");
 }
 
 TEST(AuthorizationMessages, areReadAsTheirServicesWriteThem) {
     using apips_permsvc::Response;
-    const auto error = decoded<Response>(bytes("30 80 A0 80 A2 80 80 01 05 81 01 78 0 0 0 0 0 0")).get<Response::errorInfo>();
+    const auto error =
+        decoded<Response>(bytes("30 80 A0 80 A2 80 80 01 05 81 01 78 0 0 0 0 0 0")).get<Response::errorInfo>();
     EXPECT_EQ(std::pair(error.code, error.message), std::pair(5, std::string("x")));
 
-    const auto update = decoded<apimsg::AuthorizationUpdate>(bytes("30 80 80 01 07 A1 80 A0 80 A0 80 80 01 02 0 0 0 0 0 0 0 0"));
+    const auto update =
+        decoded<apimsg::AuthorizationUpdate>(bytes("30 80 80 01 07 A1 80 A0 80 A0 80 80 01 02 0 0 0 0 0 0 0 0"));
     EXPECT_EQ(update.eventId, 7);
     EXPECT_EQ(update.data.get<apimsg::AuthorizationUpdateInfo::revoked>().reason, 2);
 
     const auto response = decoded<Response>(
         "<Any><PermissionResponse><Permissions><ConsumeEids>3</ConsumeEids><Unknown/><ConsumeEids>1</ConsumeEids>"
-        "</Permissions></PermissionResponse></Any>", XML);
+        "</Permissions></PermissionResponse></Any>",
+        XML);
     EXPECT_THAT(response.get<Response::permissionResponse>().permissions.at(0).consumeEids, testing::ElementsAre(3, 1));
 }
 

@@ -70,7 +70,8 @@ private:
         return std::ranges::find(d_requests, request, &std::pair<RequestPtr, State>::first)->second;
     }
     void cancelRequest() {
-        if (!d_requests.empty()) cancel(RequestPtr(d_requests[draw(static_cast<int>(d_requests.size()))].first), draw(2));
+        if (!d_requests.empty())
+            cancel(RequestPtr(d_requests[draw(static_cast<int>(d_requests.size()))].first), draw(2));
     }
     void cancel(const RequestPtr& request, bool isInterrupted = false) {
         stateOf(request) = ENDED;
@@ -103,7 +104,9 @@ private:
             return d_machine.onTokens(call.attempt, std::vector<qenbb::Blob>(call.numTokens - !isKind));
         }
         const apimsg::MessageProlog header = TestAuthorization::headerOf(0);
-        if (!isKind) return d_machine.onAnswer(call.attempt, {std::array{Answer::FAILED, Answer::MISSING, Answer::LOST}[draw(3)]});
+        if (!isKind)
+            return d_machine.onAnswer(call.attempt,
+                                      {std::array{Answer::FAILED, Answer::MISSING, Answer::LOST}[draw(3)]});
         if (call.kind == Call::VC) return d_machine.onAnswer(call.attempt, {Answer::OPENED, &header});
         if (call.isLive) d_awaited[call.attempt.identityNumber].erase(call.attempt.connection);
         d_machine.onAnswer(call.attempt, {Answer::GRANTED, call.kind == Call::V2 ? &header : nullptr});
@@ -114,11 +117,14 @@ private:
         std::set<ConnectionContext>& awaited = d_awaited[request->identity->number()] = {};
         for (const auto& [platform, connection] : d_up) awaited.insert(connection);
     }
-    void send(const Attempt& attempt, const Ref<UserHandleImpl>&, const Authorizations::BackEndRequest& request) override {
+    void send(const Attempt& attempt, const Ref<UserHandleImpl>&,
+              const Authorizations::BackEndRequest& request) override {
         EXPECT_EQ(d_up.at(attempt.connection.platformId()), attempt.connection);
         d_calls.push_back({request.source->isV2() ? Call::V2 : Call::VC, attempt});
     }
-    void askPermissions(const Attempt& attempt, const Ref<UserHandleImpl>&) override { d_calls.push_back({Call::PERMISSIONS, attempt}); }
+    void askPermissions(const Attempt& attempt, const Ref<UserHandleImpl>&) override {
+        d_calls.push_back({Call::PERMISSIONS, attempt});
+    }
     void wait(const Attempt& attempt) override { d_calls.push_back({Call::WAIT, attempt}); }
     void cloneToken(const Attempt& attempt, const Authorizations::SourcePtr&, size_t numCopies) override {
         d_calls.push_back({Call::CLONE, attempt, numCopies});

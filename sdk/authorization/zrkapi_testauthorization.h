@@ -1,4 +1,5 @@
-// An authorization manager and a token generator over a scripted proxy and provider, and the packets of their back ends.
+// An authorization manager and a token generator over a scripted proxy and provider, and the packets of their back
+// ends.
 #pragma once
 
 #include "apimsg_messageoption.h"
@@ -84,12 +85,14 @@ public:
         manager->connectionDown(connection);
         settle();
     }
-    int send(uint64_t number, const RequestImpl& request, const Ref<UserHandleImpl>& of, Ref<EventQueueImpl> queue = nullptr) {
+    int send(uint64_t number, const RequestImpl& request, const Ref<UserHandleImpl>& of,
+             Ref<EventQueueImpl> queue = nullptr) {
         const OwnedCorrelationId id = integerId(number);
         if (const int rc = context.correlationRegistry->enter(id, manager->canceller())) return rc;
         return manager->sendAuthorizationRequest(request, of, id, std::move(queue));
     }
-    int authorize(uint64_t number, const char* operation, const char* token = nullptr, Ref<EventQueueImpl> queue = nullptr) {
+    int authorize(uint64_t number, const char* operation, const char* token = nullptr,
+                  Ref<EventQueueImpl> queue = nullptr) {
         const RequestImpl request(service, *service->findOperation(operation));
         if (token) (void)request.elements().setElement(Name("token"), std::string(token));
         const int rc = send(number, request, identity, std::move(queue));

@@ -17,8 +17,12 @@ namespace {
 const std::string ERROR_INFO =
     "<ErrorInfo><Code>7</Code><Source>s</Source><Category>c</Category><Message>m</Message><Subcategory/></ErrorInfo>";
 
-std::string generated(const std::string& content) { return "<R><GenerateTokenResponse>" + content + "</GenerateTokenResponse></R>"; }
-std::string cloned(const std::string& content) { return "<R><CloneTokenResponse>" + content + "</CloneTokenResponse></R>"; }
+std::string generated(const std::string& content) {
+    return "<R><GenerateTokenResponse>" + content + "</GenerateTokenResponse></R>";
+}
+std::string cloned(const std::string& content) {
+    return "<R><CloneTokenResponse>" + content + "</CloneTokenResponse></R>";
+}
 
 struct Tokens : qutl::LoggerManagerTest {
     Tokens() {
@@ -51,12 +55,14 @@ struct Tokens : qutl::LoggerManagerTest {
 
 TEST_F(Tokens, comeInOneEventOrItSaysWhyNot) {
     const std::tuple<RequestResult::Type, std::string, std::string> cases[] = {
-        {FINAL_RESPONSE, generated("<Token>secret</Token>"), R"(14 #1 free TokenGenerationSuccess = { token = "secret" })"},
+        {FINAL_RESPONSE, generated("<Token>secret</Token>"),
+         R"(14 #1 free TokenGenerationSuccess = { token = "secret" })"},
         {FINAL_RESPONSE, generated(ERROR_INFO),
          R"(14 #1 free TokenGenerationFailure = { reason = { source = "s" category = "c" errorCode = 7 description = "m" subcategory = "" } })"},
         {PARTIAL_RESPONSE, generated("<Token>secret</Token>"), failure("Unknown error")},
         {ERROR_COMM, "", failure("Unknown error")},
-        {FINAL_RESPONSE, generated("<Token>a<secret</Token>"), failure("Failed to decode generateToken response message.")},
+        {FINAL_RESPONSE, generated("<Token>a<secret</Token>"),
+         failure("Failed to decode generateToken response message.")},
         {FINAL_RESPONSE, cloned("<Token>secret</Token>"), failure("Invalid generateToken response received.")},
     };
     for (const auto& [result, payload, expected] : cases) {
@@ -65,13 +71,15 @@ TEST_F(Tokens, comeInOneEventOrItSaysWhyNot) {
         EXPECT_THAT(test->told(), ElementsAre(expected));
     }
     const auto& request = test->provider.last();
-    EXPECT_EQ(std::tuple(request.header().messageType(), request.header().serviceCode(), request.header().encoding(), request.settings.retryOnFailover),
+    EXPECT_EQ(std::tuple(request.header().messageType(), request.header().serviceCode(), request.header().encoding(),
+                         request.settings.retryOnFailover),
               std::tuple(1214, 113, 2, true));
 
     const auto queue = make<EventQueueImpl>();
     generate(queue);
     answer(FINAL_RESPONSE, "\x30\6\xa0\4\xa0\2\xa0\0"s, 2);
-    EXPECT_EQ(test->describe(queue->tryNextEvent()), failure("Failed to generate token response.", "subcategory = \"\" "));
+    EXPECT_EQ(test->describe(queue->tryNextEvent()),
+              failure("Failed to generate token response.", "subcategory = \"\" "));
     generate(queue);
     queue->purge();
     generate();
@@ -82,7 +90,8 @@ TEST_F(Tokens, comeInOneEventOrItSaysWhyNot) {
     EXPECT_THAT(test->told(), ElementsAre(failure("Failed to send token request.")));
 
     TokenGenerator::Request unsent;
-    EXPECT_TRUE(failsWith(test->tokenGenerator->createRequest(&unsent, "", "", {}), 0x20002, "Empty authOptions string.\n"));
+    EXPECT_TRUE(
+        failsWith(test->tokenGenerator->createRequest(&unsent, "", "", {}), 0x20002, "Empty authOptions string.\n"));
 }
 
 TEST_F(Tokens, areCopiedOrTheCallbackHearsWhyNot) {
@@ -99,10 +108,13 @@ TEST_F(Tokens, areCopiedOrTheCallbackHearsWhyNot) {
     };
     for (const auto& [result, payload, expected] : cases) {
         std::string heard;
-        test->tokenGenerator->cloneToken("secret", 2, integerId(1), [&](const DetailedResult* failure, std::span<const std::string> tokens) {
-            if (failure) heard += std::to_string(failure->code) + ' ' + failure->source + ' ' + failure->category + ' ' + failure->description;
-            for (const std::string& token : tokens) heard += token + ' ';
-        });
+        test->tokenGenerator->cloneToken("secret", 2, integerId(1),
+                                         [&](const DetailedResult* failure, std::span<const std::string> tokens) {
+                                             if (failure)
+                                                 heard += std::to_string(failure->code) + ' ' + failure->source + ' ' +
+                                                          failure->category + ' ' + failure->description;
+                                             for (const std::string& token : tokens) heard += token + ' ';
+                                         });
         answer(result, payload);
         EXPECT_EQ(heard, expected);
     }

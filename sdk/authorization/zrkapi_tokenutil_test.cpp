@@ -31,7 +31,8 @@ std::string whoIsNamed(const GenerateTokenRequest& request) {
         const apitkns::LogonInfo& logon = request.userInfo->get<UserInfo::logonInfo>();
         text = "logon " + logon.userName + '@' + logon.domainName.value();
     } else if (request.userInfo) {
-        text = "user " + request.userInfo->get<UserInfo::userSpecified>().userName + '@' + request.userSpecifiedAddress.value();
+        text = "user " + request.userInfo->get<UserInfo::userSpecified>().userName + '@' +
+               request.userSpecifiedAddress.value();
     }
     return request.appInfo ? text + " in " + request.appInfo->get<apitkns::AppInfo::appNameAndKey>().appName : text;
 }
@@ -39,9 +40,11 @@ std::string whoIsNamed(const GenerateTokenRequest& request) {
 TEST_F(TokenRequest, namesWhomTheOptionsSayOrTellsWhatIsWrongWithThem) {
     const passwd* const user = getpwuid(getuid());
     if (!user) GTEST_SKIP() << "This process's user has no name";
-    const std::string logon = "logon "s + user->pw_name + '@', both = "AuthenticationMode=USER_AND_APPLICATION;ApplicationName=a;",
+    const std::string logon = "logon "s + user->pw_name + '@',
+                      both = "AuthenticationMode=USER_AND_APPLICATION;ApplicationName=a;",
                       manual = both + "AuthenticationType=MANUAL", invalid = "Invalid authorization option",
-                      needsUser = "AuthenticationMode=MANUAL requires providing user and ip address when generating the token";
+                      needsUser =
+                          "AuthenticationMode=MANUAL requires providing user and ip address when generating the token";
     const struct {
         std::string options;
         std::optional<ManualUser> manualUser;
@@ -58,11 +61,21 @@ TEST_F(TokenRequest, namesWhomTheOptionsSayOrTellsWhatIsWrongWithThem) {
         {"AuthenticationMode=", {}, 0x20002, invalid + ": invalid AuthenticationMode."},
         {"AuthenticationType=x", {}, 0x20002, invalid + ": invalid AuthenticationType."},
         {"ApplicationAuthenticationType=", {}, 0x20002, invalid + ": invalid ApplicationAuthenticationType."},
-        {"AuthenticationType=DIRECTORY_SERVICE", {}, 0x20002, invalid + ": DirSvcPropertyName is required for DIRECTORY_SERVICE authentication."},
-        {"AuthenticationMode=APPLICATION_ONLY", {}, 0x20002, invalid + ": ApplicationName is required for APPLICATION authentication."},
-        {"AuthenticationType=DIRECTORY_SERVICE;DirSvcPropertyName=mail", {}, 0x80013,
+        {"AuthenticationType=DIRECTORY_SERVICE",
+         {},
+         0x20002,
+         invalid + ": DirSvcPropertyName is required for DIRECTORY_SERVICE authentication."},
+        {"AuthenticationMode=APPLICATION_ONLY",
+         {},
+         0x20002,
+         invalid + ": ApplicationName is required for APPLICATION authentication."},
+        {"AuthenticationType=DIRECTORY_SERVICE;DirSvcPropertyName=mail",
+         {},
+         0x80013,
          "getDirectoryServiceProperty for mail failed with rcode 67108865 errorCode 0\n"},
-        {"AuthenticationType=MANUAL", {{"bob", "10.1.2.3"}}, 0x20002,
+        {"AuthenticationType=MANUAL",
+         {{"bob", "10.1.2.3"}},
+         0x20002,
          "AuthenticationType=MANUAL can only be used with AuthenticationMode=USER_AND_APPLICATION"},
         {manual, {}, 0x20002, needsUser},
         {manual, {{"", "10.1.2.3"}}, 0x20002, needsUser},
@@ -74,7 +87,8 @@ TEST_F(TokenRequest, namesWhomTheOptionsSayOrTellsWhatIsWrongWithThem) {
         GenerateTokenRequest request;
         std::string error;
         EXPECT_EQ(TokenUtil::createTokenRequest(&request, &error, options, "", manualUser), code) << options;
-        EXPECT_EQ(code ? error : whoIsNamed(request), text.ends_with('.') ? text + " Authorization option: " + options + '\n' : text);
+        EXPECT_EQ(code ? error : whoIsNamed(request),
+                  text.ends_with('.') ? text + " Authorization option: " + options + '\n' : text);
     }
     GenerateTokenRequest request;
     std::string error;
@@ -86,10 +100,13 @@ TEST_F(TokenRequest, hasTheHintThenTheResolversAddressesThenTheInterfacesEachOnc
     std::vector<std::string> interfaces;
     ASSERT_TRUE(SystemUtil::getLocalIpAddresses(&interfaces));
     EXPECT_THAT(interfaces, testing::Not(testing::Contains("127.0.0.1")));
-    for (auto [hint, expected] : {std::pair("10.9.9.9", std::vector{"10.9.9.9"s, "127.0.1.1"s}), {"127.0.0.1", {"127.0.1.1", "10.9.9.9"}}}) {
+    for (auto [hint, expected] :
+         {std::pair("10.9.9.9", std::vector{"10.9.9.9"s, "127.0.1.1"s}), {"127.0.0.1", {"127.0.1.1", "10.9.9.9"}}}) {
         GenerateTokenRequest request;
         std::string error;
-        ASSERT_EQ(TokenUtil::createTokenRequest(&request, &error, "AuthenticationMode=APPLICATION_ONLY;ApplicationName=a", hint, {}), 0);
+        ASSERT_EQ(TokenUtil::createTokenRequest(&request, &error,
+                                                "AuthenticationMode=APPLICATION_ONLY;ApplicationName=a", hint, {}),
+                  0);
         EXPECT_EQ(request.ipAddress, expected.front());
         std::vector<std::string> addresses;
         for (const auto& [address, type] : request.addressInfo) {

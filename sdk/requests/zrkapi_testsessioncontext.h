@@ -14,7 +14,8 @@ namespace Tarnwell {
 // The timer scheduler isn't started: a test that needs it gives it a time source, and starts it.
 class TestSessionContext : public SessionContext {
 public:
-    explicit TestSessionContext(std::shared_ptr<const AdminServiceHolder> holder = std::make_shared<AdminServiceHolder>()) {
+    explicit TestSessionContext(
+        std::shared_ptr<const AdminServiceHolder> holder = std::make_shared<AdminServiceHolder>()) {
         sessionId = 1;
         adminServiceHolder = std::move(holder);
         blobBufferFactory = std::make_shared<qenbb::PooledBlobBufferFactory>(1000);

@@ -1,6 +1,8 @@
 // What every server knows. Where two subjects serve the same packets, the later one is asked first.
 #include "network_cluster.h"
+#include "network_authorization.h"
 #include "network_contributions.h"
+#include "network_exchange.h"
 #include "network_marketdata.h"
 #include "network_metadata.h"
 #include "network_referencedata.h"
@@ -17,6 +19,8 @@ void Server::addSubjects() {
     subject<Metadata>();
     subject<MarketData>();
     subject<ReferenceData>();
+    subject<Authorization>();
+    subject<Exchange>();
     subject<Contributions>();
     subject<Resolvers>();
     subject<RequestRelay>();
