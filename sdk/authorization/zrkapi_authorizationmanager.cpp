@@ -1,6 +1,6 @@
 #include "zrkapi_authorizationmanager.h"
 
-#include "zrkapi_errorutil.h"
+#include "zrkapi_export.h"
 #include "zrkapi_labelutil.h"
 #include "zrkapi_loggingutil.h"
 
@@ -53,12 +53,19 @@ void AuthorizationManager::change(Transition transition) {
     transition(d_authorizations);
     if (d_jobs.empty()) return;
     jobs = std::make_shared<std::vector<Job>>(std::exchange(d_jobs, {}));
+    if (d_isStopped) return;
     (void)d_context.internalDispatcher->enqueueOnDispatchQueue(weakly([jobs] {
         for (const Job& job : *jobs) job();
     }));
 }
 
 void AuthorizationManager::post(Job job) NO_THREAD_SAFETY_ANALYSIS { d_jobs.push_back(std::move(job)); }
+
+void AuthorizationManager::stop() {
+    LockGuard guard(d_mutex);
+    d_isStopped = true;
+    while (d_numWithdrawing != 0) d_withdrawalEnded.wait(d_mutex);
+}
 
 bool AuthorizationManager::isIdle() const {
     LockGuard guard(d_mutex);
@@ -98,16 +105,26 @@ AuthorizationManager::RequestPtr AuthorizationManager::find(const OwnedCorrelati
     return found != d_requests.end() && found->second->id.isCopyOf(id) ? found->second : nullptr;
 }
 
-// The uses of the identity end here, not in a job: that would also end those that the application makes next.
 void AuthorizationManager::cancel(const RequestPtr& request) {
     request->isCancelled = true;
     bool isWithdrawn = false;
     change([&](Authorizations& all) { isWithdrawn = all.cancel(request); });
     if (isWithdrawn) {
-        d_settings.onWithdrawn(request->identity);
+        endUsesAtOnce(request->identity);
         change([&](Authorizations& all) { all.resume(*request->identity); });
     }
     forget(request);
+}
+
+// A job would also end those that the application makes after its cancel has returned.
+void AuthorizationManager::endUsesAtOnce(const Ref<UserHandleImpl>& identity) {
+    LockGuard guard(d_mutex);
+    if (d_isStopped) return;
+    ++d_numWithdrawing;
+    guard.unlock();
+    exported([&] { d_settings.onWithdrawn(identity); });
+    guard.lock();
+    if (--d_numWithdrawing == 0) d_withdrawalEnded.broadcast();
 }
 
 void AuthorizationManager::forget(const RequestPtr& request) {

@@ -6,6 +6,7 @@
 
 #include <unordered_map>
 
+#include "qormt_condition.h"
 #include "zrkapi_authorizationevents.h"
 #include "zrkapi_tokengenerator.h"
 
@@ -41,6 +42,10 @@ public:
     void processAuthorizationUpdate(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
                                     const ConnectionContext& connection);
 
+    // Nothing is sent or told of what happens after this. It returns when no cancel or purge is in onWithdrawn, and
+    // none calls it any more: a queue may be purged while its session is destroyed.
+    void stop();
+
     bool isIdle() const;  // it keeps nothing of any identity; for tests, once the dispatcher has caught up
 
 private:
@@ -56,6 +61,7 @@ private:
 
     RequestPtr find(const OwnedCorrelationId& id) const;
     void cancel(const RequestPtr& request);
+    void endUsesAtOnce(const Ref<UserHandleImpl>& identity) EXCLUDES(d_mutex);
     void forget(const RequestPtr& request) EXCLUDES(d_mutex);
     Job takeOnReady(const ConnectionContext& connection);
     void handleAnswer(const Attempt& attempt, const AuthorizationAnswer& answer);
@@ -89,6 +95,9 @@ private:
     const AuthorizationEvents d_events{d_context, d_settings.responseCompatibility, d_category};
 
     mutable qormt::Mutex d_mutex;
+    bool d_isStopped GUARDED_BY(d_mutex) = false;
+    int d_numWithdrawing GUARDED_BY(d_mutex) = 0;  // cancels and purges that are in onWithdrawn
+    qormt::Condition d_withdrawalEnded;
     Authorizations d_authorizations GUARDED_BY(d_mutex);
     std::vector<Job> d_jobs GUARDED_BY(d_mutex);  // of the transition that runs
     std::unordered_map<CorrelationKey, RequestPtr, CorrelationKey::Hash> d_requests

@@ -435,4 +435,18 @@ TEST_F(Authorization, tellsACancelledRequestNothingThatWasOnItsWay) {
     EXPECT_EQ(context.correlationRegistry->size(), 1u);
 }
 
+TEST(StoppedAuthorization, callsNobody) {
+    TestAuthorization test;
+    const auto queue = make<EventQueueImpl>();
+    test.up(0);
+    test.authorize(1, "V2", "token");
+    test.authorize(2, "V2", nullptr, queue);
+    test.told();
+    test.manager->stop();
+    test.provider.stop();
+    queue->purge();
+    EXPECT_THAT(test.told(), IsEmpty());
+    EXPECT_EQ(test.proxy.numSent(), 0u);
+}
+
 }  // namespace

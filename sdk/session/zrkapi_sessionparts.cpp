@@ -82,6 +82,7 @@ SessionParts::SessionParts(SessionContext context, const SessionParametersImpl& 
 }
 
 void SessionParts::stop(bool isAsync) {
+    d_authorizationManager->stop();
     d_subscriptionManager->stop();
     d_platformController->stop(isAsync);
     d_serviceManager->stop();

@@ -1,6 +1,6 @@
 // What every server knows. Where two subjects serve the same packets, the later one is asked first.
-#include "network_cluster.h"
 #include "network_authorization.h"
+#include "network_cluster.h"
 #include "network_contributions.h"
 #include "network_exchange.h"
 #include "network_marketdata.h"
