@@ -1,0 +1,362 @@
+// Several servers, services that go down, and clusters.
+#include <random>
+#include <thread>
+
+#include "kit_all.h"
+#include "network_cluster.h"
+#include "network_marketdata.h"
+#include "network_referencedata.h"
+#include "network_routes.h"
+
+namespace Tarnwell::kit {
+namespace {
+
+using network::Cluster;
+using network::MarketData;
+using network::Metadata;
+using network::ReferenceData;
+using network::Routes;
+using network::Streams;
+using testing::Contains;
+using testing::Not;
+
+constexpr int ECHO = ReferenceData::ECHO_CODE;
+const std::string ALDER = MarketData::topic("ALDR");
+const Filter REQUESTS{MessageType::REQUEST, ECHO}, PROBES{MessageType::ECHO_REQUEST, ECHO};
+
+std::string addressOf(const Server& server) { return "127.0.0.1:" + std::to_string(server.port()); }
+
+// The messages up to the first of a type, with that one.
+Messages until(Inbox& inbox, std::string_view type) {
+    Messages messages;
+    while (messages.empty() || messages.back() != type) messages.push_back(inbox.next());
+    return messages;
+}
+
+// The messages up to a quote from that server, once it has the stream.
+Messages untilQuote(Inbox& inbox, Server& server) {
+    server.subject<Streams>().awaitStream(ALDER);
+    server.subject<MarketData>().tick();
+    return until(inbox, "Quote");
+}
+
+// "ServiceDown //zrk/refdata operations:Echo 127.0.0.1:8194" for each such message.
+Strings notices(const Messages& messages) {
+    Strings texts;
+    for (const Message& message : messages) {
+        if (message != "ServiceDown" && message != "ServiceUp") continue;
+        std::string& text = texts.emplace_back(message.type() + " " + message["serviceName"].string());
+        const Element parts = message["servicePart"];
+        if (zrkapi_Element_hasElement(parts.handle(), "publishing", nullptr)) text += " publishing";
+        if (parts.has("operations")) text += " operations:" + parts["operations"]["operationNames"].string();
+        if (message.elements().has("endpoint")) text += " " + message["endpoint"].string();
+    }
+    return texts;
+}
+
+int ask(const Session& session, Id id) {
+    return session.send(Request(session.service(ReferenceData::NAME), "Echo").set("text", "anybody?"), id);
+}
+
+// ---- Two servers or more
+
+struct Servers : testing::Test {
+    explicit Servers(bool areInstances = false)
+        : first(settings(areInstances, "p1")), second(settings(areInstances, "p2")), third(settings(false, "")) {}
+
+    static network::Settings settings(bool isInstance, const char* id) {
+        network::Settings settings;
+        if (isInstance) settings.instanceId = id;
+        return settings;
+    }
+
+    void start(std::vector<const Server*> servers) {
+        Options options(first.port());
+        for (size_t i = 0; i < servers.size(); ++i) options.setServer(servers[i]->port(), int(i));
+        session.emplace(options);
+        ASSERT_OK(zrkapi_Session_start(*session));
+        for (size_t i = 0; i < servers.size(); ++i) session->await("SessionConnectionUp");
+    }
+
+    // It waits at the first server, which then announces its code down.
+    void strandRequest() {
+        session->open(ReferenceData::NAME);
+        first.hold(REQUESTS);
+        ASSERT_OK(ask(*session, 1));
+        first.await(REQUESTS);
+        first.subject<Routes>().down(ECHO);
+    }
+
+    Server first, second, third;
+    std::optional<Session> session;
+};
+
+struct SubscriptionsOfTwoServers : Servers, testing::WithParamInterface<bool> {
+    SubscriptionsOfTwoServers() : Servers(GetParam()) {
+        start({&first, &second});
+        EXPECT_OK(session->subscribe({{ALDER, 1}}));
+        untilQuote(*session, first);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, SubscriptionsOfTwoServers, testing::Bool(),
+                         [](const auto& info) { return info.param ? "Routed" : "Plain"; });
+
+TEST_P(SubscriptionsOfTwoServers, followTheirCodeAndAreToldOnlyWhenItIsDownEverywhere) {
+    first.subject<Routes>().down(MarketData::CODE);
+    EXPECT_THAT(notices(untilQuote(*session, second)), IsEmpty());
+
+    second.subject<Routes>().down(MarketData::CODE);
+    second.subject<Routes>().down(MarketData::CODE);
+    EXPECT_THAT(notices(until(*session, "ServiceDown")), ElementsAre("ServiceDown //zrk/mktdata publishing"));
+
+    first.subject<Streams>().awaitStreams(0);
+    first.subject<Routes>().up(MarketData::CODE);
+    EXPECT_THAT(notices(untilQuote(*session, first)), ElementsAre("ServiceUp //zrk/mktdata publishing"));
+}
+
+TEST_P(SubscriptionsOfTwoServers, moveWhenTheirServerGoes) {
+    first.behave({Behaviour::GONE});
+    const Messages messages = untilQuote(*session, second);
+    EXPECT_THAT(messages, Contains("SessionConnectionDown"));
+    EXPECT_THAT(messages, Not(Contains("SubscriptionTerminated")));
+    EXPECT_THAT(notices(messages), IsEmpty());
+    EXPECT_EQ(messages.back().id(), 1);
+}
+
+TEST_F(Servers, sendARequestAgainWhereAnEchoIsAnswered) {
+    start({&first, &second, &third});
+    second.subject<Routes>().refuse(ECHO);
+    strandRequest();
+    Messages messages = session->next(3);
+    EXPECT_THAT(messages, Contains("EchoResponse"));
+    EXPECT_THAT(notices(messages), ElementsAre("ServiceDown //zrk/refdata operations:Echo " + addressOf(first),
+                                               "ServiceUp //zrk/refdata operations:Echo"));
+    EXPECT_EQ(second.received(PROBES).size(), 1u);
+    EXPECT_THAT(second.received(REQUESTS), IsEmpty());
+
+    // The first server's late answer counts for nothing, and later requests go to the third.
+    first.subject<Routes>().refuse(ECHO, false);
+    first.release();
+    ASSERT_OK(ask(*session, 2));
+    EXPECT_EQ(session->next().id(), 2);
+    EXPECT_EQ(third.received(REQUESTS).size(), 2u);
+}
+
+TEST_F(Servers, areProbedAgainWhenAllHaveRefused) {
+    start({&first, &second});
+    second.serve(PROBES, [](const Packet& packet) { packet.fail(); }, 1);
+    strandRequest();
+    EXPECT_THAT(session->next(3), UnorderedElementsAre("ServiceDown", "ServiceUp", "EchoResponse"));
+    EXPECT_EQ(second.received(PROBES).size(), 2u);
+}
+
+TEST_F(Servers, letTheSessionStopWhileAProbeOrItsTimerWaits) {
+    for (const bool isHeld : {false, true}) {
+        start({&first, &second});
+        isHeld ? second.hold(PROBES) : second.subject<Routes>().refuse(ECHO);
+        first.subject<Routes>().refuse(ECHO, false);
+        for (Server* server : {&first, &second}) server->forgetPackets();
+        strandRequest();
+        second.await(PROBES);
+        ASSERT_OK(zrkapi_Session_stop(*session));
+        EXPECT_EQ(session->drain().back(), "SessionTerminated");
+    }
+}
+
+TEST_F(Servers, mayAnnounceNonsense) {
+    start({&first});
+    session->open(ReferenceData::NAME);
+    const std::string two = Routes::payload({{ECHO, false}, {ReferenceData::SEARCH_CODE, false}}).bytes;
+    for (const std::string& bytes : {std::string(), two.substr(0, 8), two.substr(0, 24),
+                                     Routes::payload({{12345, false}, {-1, false}, {0, true}}).bytes,
+                                     two.substr(0, 36)}) {
+        first.peers().at(0).send(Routes::header(), {bytes, 0});
+    }
+    first.subject<Routes>().up(ECHO);
+    EXPECT_THAT(notices(session->next(2)), ElementsAre("ServiceDown //zrk/refdata operations:Echo " + addressOf(first),
+                                                       "ServiceUp //zrk/refdata operations:Echo"));
+}
+
+TEST(OneServer, isDownAndUpAroundAGapInWhichRequestsWait) {
+    Server server;
+    Session session(Options(server.port()).reconnecting());
+    session.start();
+    session.open(ReferenceData::NAME);
+    server.behave({Behaviour::SILENT}, 2);
+    server.behave({Behaviour::GONE}, 1);
+    EXPECT_THAT(notices(until(session, "ServiceDown")), ElementsAre("ServiceDown //zrk/refdata publishing"));
+    ASSERT_OK(ask(session, 1));
+    server.behave({});
+    const Messages messages = session.next(3);
+    EXPECT_THAT(messages, UnorderedElementsAre("SessionConnectionUp", "ServiceUp", "EchoResponse"));
+    EXPECT_THAT(notices(messages), ElementsAre("ServiceUp //zrk/refdata publishing"));
+}
+
+// Whatever part of the session took a lost connection for a living one would send there for ever.
+TEST_F(Servers, thatGoAsTheyComeLeaveNoTrace) {
+    for (int round = 0; round < 50; ++round) {
+        first.behave({Behaviour::GONE, 3});
+        session.emplace(Options(second.port()).setServer(first.port(), 0).setServer(second.port(), 1));
+        ASSERT_OK(zrkapi_Session_startAsync(*session));
+        for (int i = 0; i < round * 20; ++i) std::this_thread::yield();
+        first.behave({Behaviour::GONE});
+        session->await("SessionStarted");
+        session->open(ReferenceData::NAME);
+        ASSERT_OK(ask(*session, 1));
+        session->await("EchoResponse");
+    }
+}
+
+// ---- Clusters
+
+struct ClusterOfThree : testing::Test {
+    ClusterOfThree() {
+        for (Server* server : {&first, &second, &third}) clusterOf(*server).join("east");
+    }
+    static Cluster& clusterOf(Server& server) { return server.subject<Cluster>(); }
+
+    static Strings addresses(const Element& endpoints) {
+        Strings texts;
+        for (const Element& endpoint : endpoints.items()) texts.push_back(endpoint["address"].string());
+        return texts;
+    }
+
+    // Up to the moment when all is connected and told.
+    Messages start() {
+        EXPECT_OK(zrkapi_Session_start(session));
+        return session.next(5);
+    }
+
+    Server first{Cluster::instance("p1")}, second{Cluster::instance("p2")}, third{Cluster::instance("p3")};
+    Session session{Options(first.port())};
+};
+
+TEST_F(ClusterOfThree, isFoundFromOneInstance) {
+    const Messages messages = start();
+    ASSERT_THAT(messages, UnorderedElementsAre("SessionConnectionUp", "SessionConnectionUp", "SessionConnectionUp",
+                                               "SessionClusterInfo", "SessionStarted"));
+    const Message& info = *std::find(messages.begin(), messages.end(), "SessionClusterInfo");
+    EXPECT_EQ(info.eventType(), ZRKAPI_EVENTTYPE_SESSION_STATUS);
+    EXPECT_EQ(info["name"].string(), "east");
+    EXPECT_THAT(addresses(info["endpoints"]), ElementsAre(addressOf(first), addressOf(second), addressOf(third)));
+    EXPECT_EQ(first.subject<Streams>().openStreams().size(), 1u);
+    EXPECT_THAT(second.subject<Streams>().openStreams(), IsEmpty());
+}
+
+TEST_F(ClusterOfThree, tellsOfInstancesThatJoinAndLeave) {
+    start();
+    session.ignore({ZRKAPI_EVENTTYPE_SUBSCRIPTION_DATA});
+    Server fourth(Cluster::instance("p4"));
+    clusterOf(fourth).join("east");
+    const Messages joined = session.next(2);
+    ASSERT_THAT(joined, UnorderedElementsAre("SessionClusterUpdate", "SessionConnectionUp"));
+    EXPECT_THAT(addresses(joined[joined[0] == "SessionConnectionUp"]["endpointsAdded"]),
+                ElementsAre(addressOf(fourth)));
+
+    clusterOf(first).leave();
+    const Messages left = session.next(2);
+    ASSERT_THAT(left, ElementsAre("SessionClusterUpdate", "SessionClusterInfo"));
+    EXPECT_THAT(addresses(left[0]["endpointsRemoved"]), ElementsAre(addressOf(first)));
+    EXPECT_EQ(second.subject<Streams>().openStreams().at(0).uts, Cluster::TOPIC);
+}
+
+TEST_F(ClusterOfThree, keepsBothKindsOfSubscriptionThroughTheLossOfInstances) {
+    start();
+    std::vector<Server*> alive{&first, &second, &third};
+    for (Server* server : alive) server->subject<Streams>().routeTo("p1");
+    first.subject<Streams>().routeTo({});
+    ASSERT_OK(session.subscribe({{ALDER, 1}}));
+    untilQuote(session, first);
+
+    for (Server* server : alive) server->subject<Streams>().routeTo("p3");
+    second.subject<Streams>().resolveTo(Cluster::TOPIC, {{Cluster::TOPIC, "p2"}});
+    first.behave({Behaviour::GONE});
+    Messages messages = until(session, "SessionClusterInfo");
+    for (const Message& message : untilQuote(session, third)) messages.push_back(message);
+    second.subject<Streams>().awaitStream(Cluster::TOPIC);
+    EXPECT_THAT(notices(messages), IsEmpty());
+    for (const Message& message : messages) {
+        if (message.eventType() != ZRKAPI_EVENTTYPE_SESSION_STATUS) {
+            EXPECT_EQ(message.id(), 1) << message;
+        }
+    }
+}
+
+TEST(ClusterService, neverHoldsUpAStartByBadAnswers) {
+    const network::ClusterInstance somebody{"p9", "127.0.0.1", 1};
+    const std::function<void(Server&)> cases[] = {
+        [](Server& server) { server.subject<Metadata>().undefine(Cluster::NAME); },
+        [](Server& server) { server.subject<Cluster>().leave(); },
+        [&](Server& server) { server.subject<Cluster>().greetWith({{}, {somebody}}); },
+        [](Server& server) { server.subject<Cluster>().greetWith({"east", {}}); },
+        [](Server& server) {
+            server.subject<Cluster>().greetWith({"east", {{{}, "h", 1}, {"a", {}, 1}, {"b", "h", {}}, {"c", "h", 70000}}});
+        }};
+    for (const auto& spoil : cases) {
+        Server server(Cluster::instance("p1"));
+        server.subject<Cluster>().join("east");
+        spoil(server);
+        Session session{Options(server.port())};
+        ASSERT_OK(zrkapi_Session_start(session));
+        server.obey("garble");
+        const Messages messages = until(session, "SessionStarted");
+        EXPECT_EQ(messages.back()["initialEndpoints"].items().size(), 1u);
+        for (const Message& message : messages) EXPECT_EQ(message.eventType(), ZRKAPI_EVENTTYPE_SESSION_STATUS);
+        session.open(ReferenceData::NAME);
+    }
+}
+
+TEST_F(ClusterOfThree, letsASessionStopWhileItsServiceIsBeingOpened) {
+    first.hold({.serviceCode = Metadata::CODE});
+    ASSERT_OK(zrkapi_Session_startAsync(session));
+    first.await({.serviceCode = Metadata::CODE});
+    ASSERT_OK(zrkapi_Session_stop(session));
+    EXPECT_THAT(session.drain(), ElementsAre("SessionConnectionUp", "SessionConnectionDown", "SessionStartupFailure"));
+}
+
+TEST_F(ClusterOfThree, endsEverySessionOnceWheneverItIsStopped) {
+    std::minstd_rand random(1);
+    for (int round = 0; round < 200; ++round) {
+        Session each(Options(first.port()).reconnecting(), round % 2 ? PULLED : HANDLED);
+        ASSERT_OK(zrkapi_Session_startAsync(each));
+        Messages messages = each.next(random() % 5);
+        for (unsigned i = random() % 4; i > 0; --i) clusterOf(third).join("east");  // updates are under way
+        ASSERT_OK(zrkapi_Session_stop(each));
+        for (const Message& message : each.drain()) messages.push_back(message);
+        const auto isFinal = [](const Message& m) { return m == "SessionTerminated" || m == "SessionStartupFailure"; };
+        ASSERT_EQ(std::find_if(messages.begin(), messages.end(), isFinal) - messages.begin(), std::ssize(messages) - 1);
+    }
+}
+
+// ---- The example
+
+TEST(FailoverExample, printsWhoComesAndGoes) {
+    Program network({NETWORK "/simulated_network", "0"});
+    const std::string plain = std::to_string(network.awaitPort());
+    const auto startInstance = [&](const std::string& id) {
+        network.tell("server 0 " + id + " east");
+        return std::to_string(network.awaitPort());
+    };
+    const std::string first = startInstance("p1");
+    Program example({EXAMPLES "/failover", "127.0.0.1:" + first, "127.0.0.1:" + plain});
+    EXPECT_EQ(example.await("cluster east has "), "127.0.0.1:" + first);
+    example.await("answer ");
+    const std::string second = startInstance("p2");
+    EXPECT_EQ(example.await("cluster east gains "), "127.0.0.1:" + second);
+
+    network.tell("stop " + first);
+    EXPECT_EQ(example.await("connection down: "), "127.0.0.1:" + first);
+    example.await("quote ");
+    network.tell("down 600");
+    network.tell("at " + second + " down 600");
+    EXPECT_EQ(example.await("service down: "), "//zrk/mktdata");
+    network.tell("up 600");
+    EXPECT_EQ(example.await("service up: "), "//zrk/mktdata");
+    example.await("quote ");
+    example.await("answer ");
+    example.interrupt();
+    EXPECT_EQ(example.finish(), 0);
+}
+
+}  // namespace
+}  // namespace Tarnwell::kit
