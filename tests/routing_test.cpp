@@ -245,7 +245,6 @@ TEST_F(ClusterOfThree, isFoundFromOneInstance) {
 
 TEST_F(ClusterOfThree, tellsOfInstancesThatJoinAndLeave) {
     start();
-    session.ignore({ZRKAPI_EVENTTYPE_SUBSCRIPTION_DATA});
     Server fourth(Cluster::instance("p4"));
     clusterOf(fourth).join("east");
     const Messages joined = session.next(2);
@@ -262,13 +261,14 @@ TEST_F(ClusterOfThree, tellsOfInstancesThatJoinAndLeave) {
 
 TEST_F(ClusterOfThree, keepsBothKindsOfSubscriptionThroughTheLossOfInstances) {
     start();
-    std::vector<Server*> alive{&first, &second, &third};
-    for (Server* server : alive) server->subject<Streams>().routeTo("p1");
-    first.subject<Streams>().routeTo({});
+    const auto routeTo = [&](const char* id) {
+        for (Server* server : {&first, &second, &third}) server->subject<Streams>().routeTo(id);
+    };
+    routeTo("p1");
     ASSERT_OK(session.subscribe({{ALDER, 1}}));
     untilQuote(session, first);
 
-    for (Server* server : alive) server->subject<Streams>().routeTo("p3");
+    routeTo("p3");
     second.subject<Streams>().resolveTo(Cluster::TOPIC, {{Cluster::TOPIC, "p2"}});
     first.behave({Behaviour::GONE});
     Messages messages = until(session, "SessionClusterInfo");
@@ -286,6 +286,7 @@ TEST(ClusterService, neverHoldsUpAStartByBadAnswers) {
     const network::ClusterInstance somebody{"p9", "127.0.0.1", 1};
     const std::function<void(Server&)> cases[] = {
         [](Server& server) { server.subject<Metadata>().undefine(Cluster::NAME); },
+        [](Server& server) { server.subject<Streams>().refuse(Cluster::TOPIC); },
         [](Server& server) { server.subject<Cluster>().leave(); },
         [&](Server& server) { server.subject<Cluster>().greetWith({{}, {somebody}}); },
         [](Server& server) { server.subject<Cluster>().greetWith({"east", {}}); },

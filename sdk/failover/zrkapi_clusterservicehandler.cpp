@@ -110,11 +110,11 @@ void ClusterServiceHandler::connectionFailed(const ConnectionContext& connection
 
 // ---- The cluster subscription
 
-void ClusterServiceHandler::subscribe(const EndpointKey& endpoint) {
+void ClusterServiceHandler::subscribe(const EndpointKey& endpoint, int numSilentBefore) {
     const OwnedCorrelationId id = CorrelationIdUtil::generate();
     {
         LockGuard guard(d_mutex);
-        d_subscriptions.emplace(id, endpoint);
+        d_subscriptions.emplace(id, Subscription{endpoint, numSilentBefore + 1});
     }
     ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << "Subscribing to cluster service on " << endpoint.id << " "
                                                    << endpoint.connection
@@ -127,10 +127,12 @@ void ClusterServiceHandler::subscribe(const EndpointKey& endpoint) {
 std::optional<EndpointKey> ClusterServiceHandler::findUpdater(const OwnedCorrelationId& id) {
     LockGuard guard(d_mutex);
     const auto found = d_subscriptions.find(id);
-    return found == d_subscriptions.end() ? std::nullopt : std::optional(found->second);
+    if (found == d_subscriptions.end()) return std::nullopt;
+    found->second.numSilent = 0;
+    return found->second.updater;
 }
 
-std::optional<EndpointKey> ClusterServiceHandler::takeUpdater(const OwnedCorrelationId& id) {
+std::optional<ClusterServiceHandler::Subscription> ClusterServiceHandler::takeSubscription(const OwnedCorrelationId& id) {
     LockGuard guard(d_mutex);
     const auto taken = d_subscriptions.extract(id);
     return taken ? std::optional(taken.mapped()) : std::nullopt;
@@ -188,19 +190,24 @@ void ClusterServiceHandler::handleData(MessageImpl& message) {
 }
 
 void ClusterServiceHandler::onFailure(const OwnedCorrelationId& id) {
-    if (const auto updater = takeUpdater(id)) d_platformController->isolatedSuccess(updater->connection);
+    if (const auto failed = takeSubscription(id)) d_platformController->isolatedSuccess(failed->updater.connection);
 }
 
+// A server that refuses to open the stream ends the subscription after its start. It is asked only once more.
 void ClusterServiceHandler::onTermination(const OwnedCorrelationId& id) {
-    const std::optional<EndpointKey> updater = takeUpdater(id);
-    if (!updater) {
+    const std::optional<Subscription> ended = takeSubscription(id);
+    if (!ended) {
         ZRK_LOG_TO(d_category, DEBUG) << unexpected("SubscriptionTerminated", id);
         return;
     }
-    ZRK_LOG_TO(d_category, DEBUG) << "Cluster service subscription terminated on " << updater->id;
-    if (const auto target = d_domains->clusterSubscriptionTerminated(updater->id)) {
+    ZRK_LOG_TO(d_category, DEBUG) << "Cluster service subscription terminated on " << ended->updater.id;
+    std::optional<EndpointKey> target = d_domains->clusterSubscriptionTerminated(ended->updater.id);
+    if (target == ended->updater && ended->numSilent > 1) target.reset();
+    const bool stays = target == ended->updater;
+    if (!stays && ended->numSilent > 0) d_platformController->isolatedSuccess(ended->updater.connection);
+    if (target) {
         ZRK_LOG_TO(d_category, DEBUG) << "Failing over cluster service subscription to " << target->id;
-        subscribe(*target);
+        subscribe(*target, stays ? ended->numSilent : 0);
     } else {
         ZRK_LOG_TO(d_category, WARN) << "No instance to fail over cluster service subscription to.";
     }

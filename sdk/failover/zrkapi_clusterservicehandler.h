@@ -57,9 +57,14 @@ public:
 private:
     using Instances = std::vector<ClusterInstance>;
 
+    struct Subscription {
+        EndpointKey updater;
+        int numSilent;  // in a row on this endpoint that have brought no message, with this one
+    };
+
     ClusterServiceHandler(const SessionContext& context, const Settings& settings);
 
-    void subscribe(const EndpointKey& endpoint);
+    void subscribe(const EndpointKey& endpoint, int numSilentBefore = 0);
     void handleSubscriptionEvent(EventImpl& event);
     void handleStatus(MessageImpl& message);
     void handleData(MessageImpl& message);
@@ -69,8 +74,8 @@ private:
     void onClusterUpdate(const OwnedCorrelationId& id, const std::string& cluster, const Instances& added,
                          const Instances& removed);
 
-    std::optional<EndpointKey> findUpdater(const OwnedCorrelationId& id);
-    std::optional<EndpointKey> takeUpdater(const OwnedCorrelationId& id);
+    std::optional<EndpointKey> findUpdater(const OwnedCorrelationId& id);  // of a message that has come
+    std::optional<Subscription> takeSubscription(const OwnedCorrelationId& id);
 
     struct Endpoints {
         const char* elementName;
@@ -88,7 +93,7 @@ private:
     qutl::ObjectCategory d_category;
 
     qormt::Mutex d_mutex;  // a leaf
-    std::unordered_map<CorrelationKey, EndpointKey, CorrelationKey::Hash> d_subscriptions GUARDED_BY(d_mutex);
+    std::unordered_map<CorrelationKey, Subscription, CorrelationKey::Hash> d_subscriptions GUARDED_BY(d_mutex);
 };
 
 }  // namespace Tarnwell

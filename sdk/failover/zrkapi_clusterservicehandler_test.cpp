@@ -213,10 +213,17 @@ TEST_F(ClusterHandler, movesTheSubscriptionWhenItEnds) {
     EXPECT_THAT(status("SubscriptionStarted"), IsEmpty());
     EXPECT_THAT(status("SubscriptionTerminated"), ElementsAre("subscribe 0"));
     handler->connectionDown(first);
-    EXPECT_THAT(status("SubscriptionTerminated"), ElementsAre("down 0", "subscribe 1"));
+    EXPECT_THAT(status("SubscriptionTerminated"), ElementsAre("down 0", "isolated 0", "subscribe 1"));
+    EXPECT_THAT(told(), IsEmpty());
+    data("ClusterUpdate", "C", {});
     domains->connectionDown("p1");
     EXPECT_THAT(status("SubscriptionTerminated"), IsEmpty());
-    EXPECT_THAT(told(), IsEmpty());
+}
+
+TEST_F(ClusterHandler, givesUpAServerThatEndsTwoSubscriptionsWithoutAWord) {
+    connect(0);
+    EXPECT_THAT(status("SubscriptionTerminated"), ElementsAre("subscribe 0", "subscribe 0"));
+    EXPECT_THAT(status("SubscriptionTerminated"), ElementsAre("isolated 0"));
 }
 
 TEST_F(ClusterHandler, movesTheSubscriptionWhenItsInstanceLeaves) {

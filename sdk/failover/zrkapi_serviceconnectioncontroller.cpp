@@ -49,7 +49,7 @@ void ServiceConnectionController::connectionDown(const ConnectionContext& connec
 void ServiceConnectionController::serviceUp(const ConnectionContext& connection, unsigned serviceCode) {
     d_settings.serviceAvailabilityMap->markServiceAvailable(connection, serviceCode);
     runStrategy(&RequestProbeStrategy::addServiceCodeOnConnection, connection, serviceCode);
-    if (d_settings.subscriptionManager) d_settings.subscriptionManager->serviceUp(connection, serviceCode);
+    d_settings.subscriptionManager->serviceUp(connection, serviceCode);
     d_failover.serviceUp(serviceCode);
 }
 
@@ -58,7 +58,7 @@ void ServiceConnectionController::serviceDown(const ConnectionContext& connectio
     if (!service) return;
     d_settings.serviceAvailabilityMap->markServiceUnavailable(connection, serviceCode);
     if (service->ownsServiceId(ServiceStatusUtil::serviceId(serviceCode))) {
-        if (d_settings.subscriptionManager) d_settings.subscriptionManager->serviceDown(connection, serviceCode);
+        d_settings.subscriptionManager->serviceDown(connection, serviceCode);
         d_failover.serviceDown(serviceCode);
     } else {
         runStrategy(&RequestProbeStrategy::removeServiceCodeOnConnection, connection, serviceCode);

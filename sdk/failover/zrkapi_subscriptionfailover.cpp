@@ -54,7 +54,6 @@ void SubscriptionFailover::failoverAll(const std::function<Services()>& choose) 
         if (code != 0 && place(service)) codes.push_back(code);
     }
     guard.unlock();
-    if (!d_settings.subscriptionManager) return;
     for (const unsigned code : codes) d_settings.subscriptionManager->failover(code);
 }
 
