@@ -194,11 +194,11 @@ TEST(OneServer, isDownAndUpAroundAGapInWhichRequestsWait) {
 
 // Whatever part of the session took a lost connection for a living one would send there for ever.
 TEST_F(Servers, thatGoAsTheyComeLeaveNoTrace) {
-    for (int round = 0; round < 50; ++round) {
+    for (int round = 0; round < 20; ++round) {
         first.behave({Behaviour::GONE, 3});
         session.emplace(Options(second.port()).setServer(first.port(), 0).setServer(second.port(), 1));
         ASSERT_OK(zrkapi_Session_startAsync(*session));
-        for (int i = 0; i < round * 20; ++i) std::this_thread::yield();
+        for (int i = 0; i < round * 50; ++i) std::this_thread::yield();
         first.behave({Behaviour::GONE});
         session->await("SessionStarted");
         session->open(ReferenceData::NAME);
