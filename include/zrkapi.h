@@ -480,6 +480,10 @@ int zrkapi_EventDispatcher_dispatchEvents(zrkapi_EventDispatcher* dispatcher);
  * message "SessionStarted" or "SessionStartupFailure" comes; the last one carries "SessionTerminated" or the failure.
  * Functions that need the network return ZRKAPI_ERROR_ILLEGAL_STATE unless the session is started.
  *
+ * Requests and subscriptions move to another connection by themselves. "ServiceDown" and "ServiceUp" tell which parts
+ * of an open service have none that serves them; "SessionClusterInfo" and "SessionClusterUpdate" tell the instances of
+ * a server's cluster, which the session connects to as well.
+ *
  * An id under which something is open already is refused with ZRKAPI_ERROR_DUPLICATE_CORRELATIONID. An identity says on
  * whose behalf a call is made, and may be null. Events go to the queue that is named, or to the session's own for null.
  * A label is a text for the network's own records; null and 0 for none. */

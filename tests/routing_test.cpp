@@ -144,7 +144,8 @@ TEST_F(Servers, sendARequestAgainWhereAnEchoIsAnswered) {
 
 TEST_F(Servers, areProbedAgainWhenAllHaveRefused) {
     start({&first, &second});
-    second.serve(PROBES, [](const Packet& packet) { packet.fail(); }, 1);
+    second.serve(
+        PROBES, [](const Packet& packet) { packet.fail(); }, 1);
     strandRequest();
     EXPECT_THAT(session->next(3), UnorderedElementsAre("ServiceDown", "ServiceUp", "EchoResponse"));
     EXPECT_EQ(second.received(PROBES).size(), 2u);
@@ -167,9 +168,9 @@ TEST_F(Servers, mayAnnounceNonsense) {
     start({&first});
     session->open(ReferenceData::NAME);
     const std::string two = Routes::payload({{ECHO, false}, {ReferenceData::SEARCH_CODE, false}}).bytes;
-    for (const std::string& bytes : {std::string(), two.substr(0, 8), two.substr(0, 24),
-                                     Routes::payload({{12345, false}, {-1, false}, {0, true}}).bytes,
-                                     two.substr(0, 36)}) {
+    for (const std::string& bytes :
+         {std::string(), two.substr(0, 8), two.substr(0, 24),
+          Routes::payload({{12345, false}, {-1, false}, {0, true}}).bytes, two.substr(0, 36)}) {
         first.peers().at(0).send(Routes::header(), {bytes, 0});
     }
     first.subject<Routes>().up(ECHO);
@@ -288,10 +289,15 @@ TEST(ClusterService, neverHoldsUpAStartByBadAnswers) {
         [](Server& server) { server.subject<Metadata>().undefine(Cluster::NAME); },
         [](Server& server) { server.subject<Streams>().refuse(Cluster::TOPIC); },
         [](Server& server) { server.subject<Cluster>().leave(); },
-        [&](Server& server) { server.subject<Cluster>().greetWith({{}, {somebody}}); },
-        [](Server& server) { server.subject<Cluster>().greetWith({"east", {}}); },
+        [&](Server& server) {
+            server.subject<Cluster>().greetWith({{}, {somebody}});
+        },
         [](Server& server) {
-            server.subject<Cluster>().greetWith({"east", {{{}, "h", 1}, {"a", {}, 1}, {"b", "h", {}}, {"c", "h", 70000}}});
+            server.subject<Cluster>().greetWith({"east", {}});
+        },
+        [](Server& server) {
+            server.subject<Cluster>().greetWith(
+                {"east", {{{}, "h", 1}, {"a", {}, 1}, {"b", "h", {}}, {"c", "h", 70000}}});
         }};
     for (const auto& spoil : cases) {
         Server server(Cluster::instance("p1"));

@@ -132,7 +132,8 @@ std::optional<EndpointKey> ClusterServiceHandler::findUpdater(const OwnedCorrela
     return found->second.updater;
 }
 
-std::optional<ClusterServiceHandler::Subscription> ClusterServiceHandler::takeSubscription(const OwnedCorrelationId& id) {
+std::optional<ClusterServiceHandler::Subscription> ClusterServiceHandler::takeSubscription(
+    const OwnedCorrelationId& id) {
     LockGuard guard(d_mutex);
     const auto taken = d_subscriptions.extract(id);
     return taken ? std::optional(taken.mapped()) : std::nullopt;
