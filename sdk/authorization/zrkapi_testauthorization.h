@@ -129,12 +129,14 @@ public:
         (void)header.addOption(13, *user.store());
         return header;
     }
-    void update(const ConnectionContext& connection, std::string_view payload) {
-        apimsg::MessageProlog header(1235, 99);
+    apimsg::MessageProlog addressed(apimsg::MessageProlog header) const {  // to the identity
         apimsg::AddressStack address;
         (void)address.push({0, {identity->id().data(), 8}});
         (void)header.addOption(6, address.bytes());
-        manager->processAuthorizationUpdate(header, qenbb::BlobUtil::copyOf(payload), connection);
+        return header;
+    }
+    void update(const ConnectionContext& connection, std::string_view payload) {
+        manager->processAuthorizationUpdate(addressed({1235, 99}), qenbb::BlobUtil::copyOf(payload), connection);
         settle();
     }
 
