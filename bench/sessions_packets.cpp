@@ -4,7 +4,6 @@
 #include <benchmark/benchmark.h>
 #include <nats/nats.h>
 #include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
 #include <zmq.h>
 
@@ -13,6 +12,7 @@
 #include <vector>
 
 #include "apism_apisession.h"
+#include "process.h"
 #include "qavmt_sessionpool.h"
 #include "qavso_inetstreamsocket.h"
 #include "qenbb_blobutil.h"
@@ -34,24 +34,6 @@ std::string makePackets(int count) {
     for (int i = 0; i < count; ++i) packets += packet;
     return packets;
 }
-
-// A process that does nothing else, until it is ended.
-class Peer {
-public:
-    template <class Work>
-    explicit Peer(Work work) : d_process(fork()) {
-        if (d_process != 0) return;
-        work();
-        _exit(0);
-    }
-    ~Peer() {
-        kill(d_process, SIGKILL);
-        waitpid(d_process, nullptr, 0);
-    }
-
-private:
-    const pid_t d_process;
-};
 
 void sendForEver(int handle, const std::string& bytes) {
     for (size_t sent = 0;; sent %= bytes.size()) {
@@ -125,7 +107,7 @@ public:
 
 private:
     Connection d_connection;
-    Peer d_peer{[this] { d_connection.send(); }};
+    bench::Process d_peer{[this] { d_connection.send(); }};
     SessionFactory d_factory{this};
     qavmt::SessionPool d_pool{configuration(), [](int, int, int, void*) {}};
 };
@@ -158,7 +140,7 @@ private:
     }
 
     Connection d_connection;
-    Peer d_peer{[this] { d_connection.send(); }};
+    bench::Process d_peer{[this] { d_connection.send(); }};
     std::thread d_thread{[this] {
         SocketImpUtil::close(d_connection.ends[1]);
         run();
@@ -192,7 +174,7 @@ private:
         return socket;
     }
 
-    Peer d_peer{send};
+    bench::Process d_peer{send};
     std::atomic<bool> d_isEnding{false};
     void* const d_context = zmq_ctx_new();
     void* const d_socket = bind();
@@ -209,13 +191,11 @@ private:
 class Nats : public Counter {
 public:
     Nats() {
-        qavso::IPv4Address address;
-        d_listener->localAddress(&address);
         const auto receive = [](natsConnection*, natsSubscription*, natsMsg* message, void* counter) {
             static_cast<Counter*>(counter)->add();
             natsMsg_Destroy(message);
         };
-        const std::string url = "nats://127.0.0.1:" + std::to_string(address.port());
+        const std::string url = "nats://127.0.0.1:" + std::to_string(d_listener.port());
         if (natsConnection_ConnectTo(&d_connection, url.c_str()) != NATS_OK ||
             natsConnection_Subscribe(&d_subscription, d_connection, "x", receive, static_cast<Counter*>(this)) !=
                 NATS_OK) {
@@ -230,31 +210,14 @@ public:
     }
 
 private:
-    static std::unique_ptr<qavso::StreamSocket> listen() {
-        auto listener = qavso::InetStreamSocketFactory().allocate();
-        if (listener->bind({"127.0.0.1", 0}) != 0 || listener->listen(1) != 0) std::abort();
-        return listener;
-    }
-
-    // As much of a server as the client needs to subscribe.
     void serve() const {
-        std::unique_ptr<qavso::StreamSocket> socket;
-        if (d_listener->accept(&socket) != 0) return;
-        const auto exchange = [&](std::string_view said, std::string_view awaited) {
-            (void)socket->write(said.data(), said.size());
-            std::string heard;
-            for (char byte; !heard.ends_with(awaited) && socket->read(&byte, 1) == 1;) heard += byte;
-        };
-        exchange("INFO {\"max_payload\":1024}\r\n", "PING\r\n");
-        exchange("PONG\r\n", "SUB");
         std::string messages;
-        for (int i = 0; i < 500; ++i)
-            messages += "MSG x 1 " + std::to_string(PACKET_LENGTH) + "\r\n" + makePackets(1) + "\r\n";
-        sendForEver(socket->handle(), messages);
+        for (int i = 0; i < 500; ++i) messages += bench::natsMessage(makePackets(1));
+        sendForEver(bench::acceptNatsSubscriber(d_listener), messages);
     }
 
-    const std::unique_ptr<qavso::StreamSocket> d_listener = listen();
-    Peer d_peer{[this] { serve(); }};
+    const bench::Listener d_listener;
+    bench::Process d_peer{[this] { serve(); }};
     natsConnection* d_connection = nullptr;
     natsSubscription* d_subscription = nullptr;
 };
@@ -291,7 +254,7 @@ public:
 
 private:
     Connection d_connection;
-    Peer d_peer{[this] { d_connection.drain(); }};
+    bench::Process d_peer{[this] { d_connection.drain(); }};
     Counter d_unused;
     SessionFactory d_factory{&d_unused};
     apism::ApiSession* d_session = nullptr;
@@ -322,7 +285,7 @@ private:
         }
     }
 
-    Peer d_peer{drain};
+    bench::Process d_peer{drain};
     void* const d_context = zmq_ctx_new();
 };
 

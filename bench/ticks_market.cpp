@@ -1,0 +1,94 @@
+#include "ticks_market.h"
+
+#include <random>
+
+#include "network_metadata.h"
+#include "network_streams.h"
+
+namespace bench {
+namespace {
+
+using namespace Tarnwell::network;
+
+Tick tickOf(const Market& market, int stream) {
+    Tick tick(1);
+    for (int field = 0; field < market.numFields; ++field) tick.add(market.idOf(field), market.valueOf(stream, field));
+    return tick;
+}
+
+template <class IdOf>
+Ticks ticksOf(const Market& market, const int* streams, IdOf idOf) {
+    Ticks ticks;
+    for (int i = 0; i < market.ticksPerPacket; ++i) ticks.add(idOf(streams[i]), tickOf(market, streams[i]));
+    return ticks;
+}
+
+int numberOf(const Stream& stream) { return std::stoi(stream.uts.substr(stream.uts.rfind('/') + 1)); }
+
+struct Prices : Source {
+    Prices(const Market& market, bool greets) : market(market), greets(greets) {}
+    bool has(const std::string&) const override { return true; }
+    void start(const Stream& stream) override {
+        if (greets) stream.send(tickOf(market, numberOf(stream)));
+    }
+
+    const Market market;
+    const bool greets;
+};
+
+void define(Server& server, Prices* source) {
+    std::string xml = std::string("<ServiceDefinition name='prices' version='1.0.0.0'><service name='") +
+                      Market::SERVICE +
+                      "' version='1.0.0.0'><event name='Prices' eventType='Prices'><eventId>1</eventId></event>"
+                      "<defaultServiceId>700</defaultServiceId></service><schema><sequenceType name='Prices'>";
+    for (int id = 1; id <= Market::NUM_KNOWN_FIELDS; ++id) {
+        xml += "<element name='" + Market::nameOf(id) + "' id='" + std::to_string(id) + "' type='Float64'/>";
+    }
+    server.subject<Metadata>().define(readDefinition(xml + "</sequenceType></schema></ServiceDefinition>"));
+    server.subject<Streams>().addSource(source);
+}
+
+}  // namespace
+
+double Market::sumRead(int stream) const {
+    double sum = 0;
+    for (int i = 0; i < numRead; ++i) sum += valueOf(stream, fieldRead(i));
+    return sum;
+}
+
+std::vector<int> Market::streamsOfTicks() const {
+    std::vector<int> streams(numPackets * ticksPerPacket);
+    std::mt19937 random;
+    for (int& stream : streams) stream = static_cast<int>(random() % numStreams);
+    return streams;
+}
+
+std::string Market::payload(const int* streams) const {
+    return ticksOf(*this, streams, std::identity()).payload().bytes;
+}
+
+std::unique_ptr<StandIn> Market::serveFeed(Pace* pace) const {
+    Prices source(*this, false);
+    const auto feed = [&](Server& server) {
+        while (pace->maxUnderWay == 0) usleep(1000);
+        std::vector<int64_t> ids(numStreams);
+        for (const Stream& stream : server.subject<Streams>().awaitStreams(numStreams)) ids[numberOf(stream)] = stream.id;
+        const std::vector<int> streams = streamsOfTicks();
+        std::string packets;
+        for (size_t i = 0; i < streams.size(); i += ticksPerPacket) {
+            packets += ticksOf(*this, &streams[i], [&](int stream) { return ids[stream]; }).packet();
+        }
+        StandIn::sendPaced(server, packets, numPackets, pace);
+    };
+    return std::make_unique<StandIn>([&](Server& server) { define(server, &source); }, feed);
+}
+
+std::unique_ptr<StandIn> Market::serveOneByOne() const {
+    Prices source(*this, true);
+    return std::make_unique<StandIn>([&](Server& server) {
+        define(server, &source);
+        server.subject<Streams>().answerInParts(1);
+    });
+}
+
+}  // namespace bench
