@@ -21,6 +21,16 @@ uint64_t makeMark(size_t queueSize, float fraction) {
     return static_cast<uint64_t>(static_cast<float>(queueSize) * fraction);
 }
 
+// Of a mutex that nobody has used yet. Under a feed the network's thread and the application's take the queue's mutex
+// for every event, each for a moment: a sleep and a wake-up cost far more than waiting that moment out.
+void letSpinBeforeSleeping(qormt::Mutex* mutex) {
+    pthread_mutexattr_t attributes;
+    pthread_mutexattr_init(&attributes);
+    pthread_mutexattr_settype(&attributes, PTHREAD_MUTEX_ADAPTIVE_NP);
+    pthread_mutex_init(mutex->nativeHandle(), &attributes);
+    pthread_mutexattr_destroy(&attributes);
+}
+
 // A call of a handler on this thread. One that stops another session may be around a call of that session's handler.
 struct HandlerCall {
     explicit HandlerCall(const void* manager) : manager(manager), outer(std::exchange(t_innermost, this)) {}
@@ -128,6 +138,7 @@ SessionEventManager::Core::Core(const Settings& settings, Messages messages, Han
                    : d_handler      ? std::move(dispatcher)
                                     : nullptr) {
     LoggingUtil::initInstanceCategory(&d_category, "zrkapi.sessioneventmanager", settings.sessionId);
+    letSpinBeforeSleeping(&d_mutex);
 }
 
 int SessionEventManager::Core::start() {

@@ -28,6 +28,7 @@ public:
     ~SubscriptionManagerAdapter() override { d_manager->stop(); }
 
     int subscribe(const SubscriptionListImpl& list, const ConnectionContext& connection) override {
+        d_hasSubscribed = true;
         return d_manager->subscribe(list, nullptr, "", connection);
     }
     void connectionDown(const ConnectionContext& connection) override { d_manager->connectionDown(connection); }
@@ -37,7 +38,7 @@ public:
         switch (header.messageType()) {
             case apimsg::MessageType::SUBSCRIPTION_DATA:
                 // Every tick of the session comes by: it must not become a second event, nor wake the dispatcher.
-                if (!d_manager->hasStreamIn(payload, connection)) return;
+                if (!d_hasSubscribed || !d_manager->hasStreamIn(payload, connection)) return;
                 return d_manager->processSubscriptionDataMessage(payload, connection);
             case apimsg::MessageType::SUBSCRIPTION_LOST:
                 return d_manager->processSubscriptionLostMessage(header, payload, connection);
@@ -50,6 +51,7 @@ public:
 
 private:
     const std::shared_ptr<SubscriptionManager> d_manager;
+    std::atomic<bool> d_hasSubscribed{false};
 };
 
 }  // namespace

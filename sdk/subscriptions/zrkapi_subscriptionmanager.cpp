@@ -7,7 +7,7 @@
 #include "zrkapi_featureusage.h"
 #include "zrkapi_labelutil.h"
 #include "zrkapi_loggingutil.h"
-#include "zrkapi_subscriptiondataeventimpl.h"
+#include "zrkapi_subscriptiondataeventfactory.h"
 #include "zrkapi_subscriptionengine.h"
 
 namespace Tarnwell {
@@ -48,7 +48,8 @@ SubscriptionManager::SubscriptionManager(const SessionContext& context, const Su
       d_dataPublisher(settings.dataPublisher),
       d_recordsReceiveTimes(settings.recordSubscriptionDataReceiveTimes),
       d_delivery(
-          std::make_shared<TickDeliveryContext>(context.adminServiceHolder, settings.allowMultipleCorrelatorsPerMsg)) {
+          std::make_shared<TickDeliveryContext>(context.adminServiceHolder, settings.allowMultipleCorrelatorsPerMsg)),
+      d_dataEvents(std::make_unique<SubscriptionDataEventFactory>(d_delivery)) {
     LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.subscriptionmanager", context.sessionId);
 }
 
@@ -183,7 +184,7 @@ void SubscriptionManager::processSubscriptionDataMessage(const qenbb::Blob& blob
     if (d_hasSecureLoggers.load(std::memory_order_relaxed)) logSecurely(address(payload, connection));
 
     // Whom its ticks are for is looked up at its delivery: a stream that has ended by then is skipped.
-    d_dataPublisher(SubscriptionDataEventImpl::create(d_delivery, std::move(payload), connection, timeReceived));
+    d_dataPublisher(d_dataEvents->create(std::move(payload), connection, timeReceived));
 }
 
 Ref<SubscriptionDataEventImpl> SubscriptionManager::createAddressedEvent(const qenbb::Blob& payload,

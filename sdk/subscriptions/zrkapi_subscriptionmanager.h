@@ -32,6 +32,7 @@ namespace qenmt {
 class ThreadPool;
 }
 class ServiceAvailabilityMap;
+class SubscriptionDataEventFactory;
 class SubscriptionDataEventImpl;
 class SubscriptionEngine;
 struct TickDeliveryContext;
@@ -146,6 +147,7 @@ private:
     const EventPublisher d_dataPublisher;
     const bool d_recordsReceiveTimes;
     const std::shared_ptr<TickDeliveryContext> d_delivery;
+    const std::unique_ptr<SubscriptionDataEventFactory> d_dataEvents;
     std::shared_ptr<const Canceller> d_canceller;
     qutl::ObjectCategory d_category;
 

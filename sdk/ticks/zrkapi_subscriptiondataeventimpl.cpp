@@ -24,7 +24,12 @@ SubscriptionDataEventImpl::SubscriptionDataEventImpl(std::shared_ptr<const TickD
 void SubscriptionDataEventImpl::collectStreams() {
     apimsg::SubscriptionDataMsgIterator ticks(d_payload.bytes());
     if (ticks.numEvents() > 1) {
-        const size_t maxTicks = d_payload.bytes().size() / apimsg::SubscriptionDataEvent::SHORT_HEADER_LENGTH;
+        // Another processor has written the bytes. Asked for all at once, they don't arrive tick by tick.
+        constexpr size_t cacheLineLength = 64, maxAhead = 4096;
+        const std::string_view bytes = d_payload.bytes();
+        for (size_t i = 0; i < std::min(bytes.size(), maxAhead); i += cacheLineLength) __builtin_prefetch(&bytes[i]);
+
+        const size_t maxTicks = bytes.size() / apimsg::SubscriptionDataEvent::SHORT_HEADER_LENGTH;
         d_severalLists.reserve(std::min<size_t>(ticks.numEvents(), maxTicks));
         while (ticks.nextEvent()) d_severalLists.push_back({ticks.event().streamId()});
         d_lists = d_severalLists;

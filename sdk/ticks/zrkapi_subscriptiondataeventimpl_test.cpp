@@ -6,6 +6,7 @@
 
 #include "qutl_testobserver.h"
 #include "zrkapi_admindatautil.h"
+#include "zrkapi_subscriptiondataeventfactory.h"
 #include "zrkapi_testticks.h"
 
 using namespace Tarnwell;
@@ -167,6 +168,26 @@ TEST_F(Delivery, usesItsRecordAgainAndLeavesNothingOfTheTickBefore) {
     ASSERT_EQ(next(messages), record);
     EXPECT_EQ(TestTicks::print(*record), "Other = { }");
     EXPECT_EQ(record->privateData.data(), nullptr);
+}
+
+TEST_F(Delivery, letsEventsOutliveTheirFactory) {
+    subscribe(1, {1});
+    std::vector<Ref<SubscriptionDataEventImpl>> events;
+    for (const int count : {0, 64, 70}) {
+        SubscriptionDataEventFactory factory(context);
+        for (int i = 0; i < count; ++i) {
+            const auto payload = TestTicks::share(payloadOf({tick({1, 1}, static_cast<int>(events.size()))}));
+            const auto event = factory.create(payload, TestTicks::connection, {});
+            if (i % 40 == 0) events.push_back(event);
+        }
+    }
+    const std::weak_ptr weakContext = std::exchange(context, nullptr);
+    for (size_t i = 0; i < events.size(); ++i) {
+        events[i]->beforeDelivery();
+        EXPECT_THAT(read(*events[i]), ElementsAre("1:" + std::to_string(i)));
+    }
+    events.clear();
+    EXPECT_TRUE(weakContext.expired());
 }
 
 TEST_F(Delivery, tellsRecapsAndFragments) {

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "qenma_concurrentpoolallocator.h"
 #include "qutl_log.h"
 #include "zrkapi_adminserviceholder.h"
 #include "zrkapi_subscriptioneventparser.h"
@@ -20,6 +21,12 @@ static_assert(int{SubscriptionDataEvent::SOLICITED_RECAP} == ZRKAPI_RECAPTYPE_SO
               int{SubscriptionDataEvent::FRAGMENT_END} == ZRKAPI_FRAGMENT_END);
 
 const bool s_isFieldImplForced = textOrEmpty(std::getenv("ZRKAPI_FORCE_FIELDIMPL")) == "1";
+
+// A record is too large for what the heap keeps at hand for each thread.
+qorma::Allocator* recordPool() {
+    static auto* const pool = new qenma::ConcurrentPoolAllocator;
+    return pool;
+}
 
 // A pointer to an element that the message keeps in another way.
 std::shared_ptr<IElement> unowned(IElement* element) { return {std::shared_ptr<IElement>(), element}; }
@@ -127,14 +134,14 @@ void SubscriptionDataEventImpl_Iterator::fillRecord(ServiceImpl* service, Schema
                                                     const SubscriptionDataEvent& tick) {
     leaveKeptRecord();
     if (!d_record) {
-        d_record = make<DeliveredMessage>();
+        d_record = makeFrom<DeliveredMessage>(recordPool());
         d_record->timeReceived = d_event->timeReceived();
     }
     DeliveredMessage& record = *d_record;
     record.privateData = {};
     if (tick.format() == tick.SELF_DESCRIBING && !s_isFieldImplForced) {
         ZRK_LOG(TRACE) << "Create message data using UnorderedIndexedSelfDescNavigatorElementImpl";
-        record.navigator.fill(definition, apimsg::SelfDescEventIterator(tick.body()));
+        record.navigator.fill(definition, tick.body());
         if (record.elements.get() != &record.navigator) record.elements = unowned(&record.navigator);
     } else {
         ZRK_LOG(TRACE) << "Create message data using FieldImpl";

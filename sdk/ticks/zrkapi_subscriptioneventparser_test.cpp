@@ -99,7 +99,7 @@ TEST_F(Filling, givesTheSameValuesByBothRoads) {
     for (const auto& row : cases) {
         const std::string expected = std::string("Tick = { ") + row.text + " }";
         EXPECT_EQ(parsed(selfDescribing(row.field)), expected);
-        navigator.fill(tick, SelfDescEventIterator(row.field));
+        navigator.fill(tick, row.field);
         EXPECT_EQ(TestTicks::print(navigator), expected);
 
         IElement *decoded = nullptr, *navigated = nullptr;
@@ -154,7 +154,7 @@ TEST_F(Filling, logsEachKindOfFaultOnceAMinute) {
         parsed(selfDescribing(fields));
         parsed(eventFromWords("10060002 3FC00000 00000002"), 2);
         for (const char* words : {"30040001", "30050001 03000000", "30050001 02FF0000"}) parsed(eventFromWords(words));
-        navigator.fill(tick, SelfDescEventIterator(fields));
+        navigator.fill(tick, fields);
     }
     const std::string parser = " SubscriptionEventParser ", context = " { FieldName=datetime ParentField=Tick } ";
     EXPECT_THAT(
@@ -213,7 +213,7 @@ TEST_F(Filling, navigatorKeepsTheLastFieldOfAnElementAtThePlaceOfTheFirst) {
         const auto idAt = [](int position) { return position * 63 % 4000; };
         for (int i = 0; i < count; ++i) builder.appendNumber(idAt(i), Wire::e_LONG, i == 0 ? -1 : i);
         builder.appendNumber(4000, Wire::e_LONG, 0);
-        navigator.fill(image, SelfDescEventIterator(builder.event()));
+        navigator.fill(image, builder.body());
 
         ASSERT_EQ(navigator.numElements(), size_t(count));
         for (int i = 0; i < count; ++i) {
@@ -227,9 +227,29 @@ TEST_F(Filling, navigatorKeepsTheLastFieldOfAnElementAtThePlaceOfTheFirst) {
     }
 }
 
+TEST_F(Filling, navigatorReadsATickAlikeWhateverCameBefore) {
+    const auto text = [](const char* words, bool isNull = false) { return field(TestTicks::STRING, Wire::e_STRING, words, isNull); };
+    const auto number = [](const char* words) { return field(TestTicks::INT32, Wire::e_LONG, words); };
+    const std::string ticks[] = {"", text("61626364"), text("65666768") + number("00000001"), text("61") + number("00000002") + text("62"),
+                                 text("63") + number("00000003").substr(0, 4), number("00000004") + text("64"), text("65", true) + number("00000005")};
+    const auto read = [&](Navigator& element, const std::string& fields) {
+        element.fill(tick, fields);
+        const char* value = "";
+        if (const IElement* const found = element.findElement(Name("string"))) (void)found->getValueAsString(&value, 0);
+        return TestTicks::print(element) + value;
+    };
+    for (const std::string& before : ticks) {
+        for (const std::string& fields : ticks) {
+            Navigator fresh;
+            read(navigator, before);
+            EXPECT_EQ(read(navigator, fields), read(fresh, fields));
+        }
+    }
+}
+
 TEST_F(Filling, navigatorSaysWhatItHasNot) {
     const std::string fields = field(TestTicks::INT32, Wire::e_LONG, "00000001");
-    navigator.fill(tick, SelfDescEventIterator(fields));
+    navigator.fill(tick, fields);
     zrkapi_Element* element = nullptr;
     char letter;
     EXPECT_TRUE(failsWith(zrkapi_Element_getElement(&navigator, &element, "int64", nullptr),

@@ -1,7 +1,9 @@
 #include "zrkapi_unorderedindexedselfdescnavigatorelementimpl.h"
 
+#include <bit>
 #include <cstdlib>
 
+#include "apimsg_selfdescevent.h"
 #include "qorim_printer.h"
 #include "zrkapi_throttlestrategypertick.h"
 #include "zrkapi_valueconversion.h"
@@ -17,70 +19,78 @@ void replaceField(SelfDescValueElementImpl* element, const apimsg::SelfDescField
     std::construct_at(element, field, definition);
 }
 
+uint32_t headOf(const char* field) { return qors::loadBigEndian<uint32_t>(field); }
+
 }  // namespace
 
+inline uint32_t& Navigator::Index::slotOf(const SchemaFieldDefImpl* definition) const {
+    constexpr uint64_t goldenRatio = 0x9E3779B97F4A7C15;
+    auto slot = static_cast<size_t>(reinterpret_cast<uintptr_t>(definition) * goldenRatio >> (64 - numSlotBits));
+    while (slots[slot] && &elements[slots[slot] - 1].definition() != definition) {
+        slot = (slot + 1) & ((size_t{1} << numSlotBits) - 1);
+    }
+    return slots[slot];
+}
+
 void Navigator::clear() {
-    if (!d_large) std::destroy_n(d_small, d_size);
+    std::destroy_n(d_index.elements, std::exchange(d_size, 0));
     d_large.reset();
-    d_elements = d_small;
-    d_size = 0;
 }
 
-void Navigator::fill(SchemaFieldDefImpl& definition, apimsg::SelfDescEventIterator fields) {
-    clear();
-    d_slots = {};
-    d_definition = &definition;
+void Navigator::fill(SchemaFieldDefImpl& definition, std::string_view bytes) {
+    if (&definition != d_definition || d_large || !refillAlike(&bytes)) {
+        clear();
+        d_definition = &definition;
+        std::ranges::fill(d_smallSlots, 0);
+        d_index = {d_small, MAX_SMALL, d_smallSlots, std::countr_zero(2 * MAX_SMALL)};
+    }
     const SchemaTypeDefImpl& type = *definition.type;
-    while (fields.next()) {
-        const int member = type.findPosition(fields.field().id());
-        if (member < 0) {
-            logUnknown(fields.field().id());
+    for (apimsg::SelfDescEventIterator fields(bytes); fields.next();) {
+        const apimsg::SelfDescField field = fields.field();
+        const int position = type.findPosition(field.id());
+        if (position < 0) {
+            logUnknown(field.id());
             continue;
         }
-        if (d_size >= MAX_SMALL) {
-            if (!d_large) moveToLarge(std::min(MAX_SMALL + 1 + fields.numBytesLeft() / 8, type.numElements()));
-            addToLarge(member, fields.field());
-            continue;
+        if (d_size == d_index.capacity && !d_large) {
+            enlarge(std::min(d_size + 1 + fields.numBytesLeft() / 4, type.numElements()));
         }
-        SchemaFieldDefImpl& memberDefinition = *type.elements()[member];
-        uint8_t& slot = d_slots[slotOf(member, memberDefinition)];
-        if (slot) {
-            replaceField(&d_small[slot - 1], fields.field());
+        SchemaFieldDefImpl* const member = type.elements()[position].get();
+        if (uint32_t& slot = d_index.slotOf(member)) {
+            replaceField(&d_index.elements[slot - 1], field);
         } else {
-            std::construct_at(&d_small[d_size], fields.field(), memberDefinition);
-            slot = static_cast<uint8_t>(++d_size);
+            if (d_size < MAX_SMALL) d_heads[d_size] = headOf(field.bytes().data());
+            std::construct_at(&d_index.elements[d_size], field, *member);
+            slot = static_cast<uint32_t>(++d_size);
         }
     }
 }
 
-size_t Navigator::slotOf(int member, const SchemaFieldDefImpl& definition) const {
-    constexpr uint32_t goldenRatio = 0x9E3779B9;
-    static_assert(sizeof d_slots == 1 << 6);
-    size_t slot = static_cast<uint32_t>(member) * goldenRatio >> (32 - 6);
-    while (d_slots[slot] && &d_small[d_slots[slot] - 1].definition() != &definition) slot = (slot + 1) % d_slots.size();
-    return slot;
-}
-
-void Navigator::moveToLarge(size_t expectedSize) {
-    auto large = std::make_unique<Large>();
-    large->elements.reserve(expectedSize);
-    large->positionsByMember.reserve(expectedSize);
-    for (Element& element : d_small) {
-        large->positionsByMember.insert(d_definition->type->findPosition(element.name()),
-                                        static_cast<int>(large->elements.size()));
-        large->elements.push_back(std::move(element));
+// Ticks that follow each other often have the same fields. Where this one begins with those of the one before, nothing
+// has to be looked up for them, and they are taken off the bytes.
+bool Navigator::refillAlike(std::string_view* fields) {
+    std::string_view rest = *fields;
+    for (size_t i = 0, size = d_size; i < size; ++i) {
+        const uint32_t head = d_heads[i], length = head >> 16 & apimsg::SelfDescField::LENGTH_MASK;
+        if (head >> 16 & apimsg::SelfDescField::EXTENDED_FLAG) return false;
+        if (rest.size() < length || headOf(rest.data()) != head) return false;
+        replaceField(&d_small[i], apimsg::SelfDescField(rest.data()));
+        rest.remove_prefix(length);
     }
-    std::destroy_n(d_small, MAX_SMALL);
-    d_elements = large->elements.data();
-    d_large = std::move(large);
+    *fields = rest;
+    return true;
 }
 
-void Navigator::addToLarge(int member, const apimsg::SelfDescField& field) {
-    const int position = d_large->positionsByMember.find(member);
-    if (position != PositionIndex::NONE) return replaceField(&d_elements[position], field);
-    d_large->elements.emplace_back(field, *d_definition->type->elements()[member]);
-    d_elements = d_large->elements.data();
-    d_large->positionsByMember.insert(member, static_cast<int>(d_size++));
+// Once for a tick, as the capacity is for all that its bytes can hold.
+void Navigator::enlarge(size_t capacity) {
+    const size_t numSlots = std::bit_ceil(2 * capacity), elementsLength = capacity * sizeof(Element);
+    d_large = std::make_unique_for_overwrite<std::byte[]>(elementsLength + numSlots * sizeof(uint32_t));
+    d_index = {reinterpret_cast<Element*>(&d_large[0]), capacity, reinterpret_cast<uint32_t*>(&d_large[elementsLength]),
+               std::countr_zero(numSlots)};
+    std::uninitialized_fill_n(d_index.slots, numSlots, 0);
+    std::uninitialized_move_n(d_small, d_size, d_index.elements);
+    std::destroy_n(d_small, d_size);
+    for (uint32_t i = 0; i < d_size; ++i) d_index.slotOf(&d_index.elements[i].definition()) = i + 1;
 }
 
 void Navigator::logUnknown(int id) const {
@@ -92,11 +102,9 @@ void Navigator::logUnknown(int id) const {
 
 IElement* Navigator::findElement(Name name) const {
     const SchemaTypeDefImpl& type = *d_definition->type;
-    const int member = type.findPosition(name);
-    if (member < 0) return nullptr;
-    const int position =
-        d_large ? d_large->positionsByMember.find(member) : d_slots[slotOf(member, *type.elements()[member])] - 1;
-    return position < 0 ? nullptr : &d_elements[position];
+    const int position = type.findPosition(name);
+    const uint32_t slot = position < 0 ? 0 : d_index.slotOf(type.elements()[position].get());
+    return slot ? &d_index.elements[slot - 1] : nullptr;
 }
 
 int Navigator::getElement(IElement** result, Name name) const {
@@ -122,7 +130,7 @@ int Navigator::refuseElement(Name name, const char* text) const {
 
 int Navigator::getElementAt(IElement** result, size_t position) const {
     if (position >= d_size) return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE, "Index '%td' out of bounds.", shown(position));
-    *result = &d_elements[position];
+    *result = &d_index.elements[position];
     return 0;
 }
 
@@ -144,7 +152,7 @@ void Navigator::print(std::ostream& stream, int level, int spacesPerLevel) const
     const int64_t depth = std::abs(int64_t{level}), spaces = std::abs(int64_t{spacesPerLevel});
     if (level > 0) qorim::writeBlanks(stream, depth * spaces);
     stream << name().string() << (isOneLine ? " = {" : " = {\n");
-    for (const Element& element : std::span(d_elements, d_size)) {
+    for (const Element& element : std::span(d_index.elements, d_size)) {
         if (isOneLine) stream << ' ';
         element.print(stream, static_cast<int>(isOneLine ? -(depth + 1) : depth + 1), spacesPerLevel);
     }

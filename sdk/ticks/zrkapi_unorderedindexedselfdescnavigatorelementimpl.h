@@ -3,11 +3,8 @@
 // The tick's bytes and the schema must outlive it. Any number of threads may read it while nobody fills it.
 #pragma once
 
-#include <array>
 #include <memory>
-#include <vector>
 
-#include "apimsg_selfdescevent.h"
 #include "zrkapi_selfdescvalueelementimpl.h"
 
 namespace Tarnwell {
@@ -20,7 +17,7 @@ public:
     void operator=(const UnorderedIndexedSelfDescNavigatorElementImpl&) = delete;
 
     // In place of the tick before. Of fields for the same element the last one counts, at the position of the first.
-    void fill(SchemaFieldDefImpl& definition, apimsg::SelfDescEventIterator fields);
+    void fill(SchemaFieldDefImpl& definition, std::string_view fields);
 
     SchemaFieldDefImpl& definition() const override { return *d_definition; }
     bool isArray() const override { return false; }
@@ -43,25 +40,30 @@ private:
     using Element = SelfDescValueElementImpl;
     static constexpr size_t MAX_SMALL = 32;
 
-    // Of a tick with more elements than that. "Member" is an element's position in its type.
-    struct Large {
-        std::vector<Element> elements;
-        PositionIndex positionsByMember;
+    // The elements in the order of the tick, and a hash table that finds them by their definitions.
+    struct Index {
+        uint32_t& slotOf(const SchemaFieldDefImpl* definition) const;  // its position plus 1; or 0, where that would come
+
+        Element* elements;
+        size_t capacity;
+        uint32_t* slots;
+        int numSlotBits;  // for at least twice the capacity
     };
 
     void clear();
-    size_t slotOf(int member, const SchemaFieldDefImpl& definition) const;  // where it is, or would come
-    void moveToLarge(size_t expectedSize);
-    void addToLarge(int member, const apimsg::SelfDescField& field);
+    bool refillAlike(std::string_view* fields);
+    void enlarge(size_t capacity);
     void logUnknown(int id) const;
     int refuseElement(Name name, const char* text) const;
 
     SchemaFieldDefImpl* d_definition = nullptr;
-    Element* d_elements = d_small;
+    Index d_index{};
     size_t d_size = 0;
-    std::unique_ptr<Large> d_large;
 
-    std::array<uint8_t, 2 * MAX_SMALL> d_slots;  // a hash table by member: the position in d_small plus 1, or 0
+    // The index of an ordinary tick lies in here, that of a larger one on the heap.
+    std::unique_ptr<std::byte[]> d_large;
+    uint32_t d_heads[MAX_SMALL];  // the first word of each element's field
+    uint32_t d_smallSlots[2 * MAX_SMALL];
     union {
         Element d_small[MAX_SMALL];
     };

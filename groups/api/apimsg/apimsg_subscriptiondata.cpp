@@ -1,17 +1,27 @@
 #include "apimsg_subscriptiondata.h"
 
 #include "qenbb_blobutil.h"
+#include "qenbb_pooledblobbufferfactory.h"
 #include "qutl_log.h"
 
 namespace Tarnwell::apimsg {
 
 SubscriptionDataPayload::SubscriptionDataPayload(const qenbb::Blob& blob) {
+    if (blob.length() == 0) return;
     if (blob.numDataBuffers() == 1) {
         d_buffer = blob.buffer(0).slice(0, blob.length());
-    } else if (blob.length() > 0) {
-        d_buffer.reset(blob.length(), nullptr);
-        qenbb::BlobUtil::copy(d_buffer.data(), blob, 0, blob.length());
+        return;
     }
+    // A copy ends on another thread as a rule, which a pool takes better than the heap: that of the receive buffers.
+    constexpr int pooledSize = 4032;
+    static auto& pool = *new qenbb::PooledBlobBufferFactory(pooledSize);
+    if (blob.length() <= pooledSize) {
+        pool.allocate(&d_buffer);
+        d_buffer.trim(0, blob.length());
+    } else {
+        d_buffer.reset(blob.length(), nullptr);
+    }
+    qenbb::BlobUtil::copy(d_buffer.data(), blob, 0, blob.length());
 }
 
 bool SubscriptionDataMsgIterator::nextValidatedEvent() {
