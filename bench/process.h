@@ -42,7 +42,8 @@ private:
 template <class T>
 class Shared {
 public:
-    Shared() : d_object(new(mmap(nullptr, sizeof(T), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) T{}) {}
+    Shared()
+        : d_object(new (mmap(nullptr, sizeof(T), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) T{}) {}
     ~Shared() { munmap(d_object, sizeof(T)); }
     Shared(const Shared&) = delete;
 
@@ -126,7 +127,8 @@ inline void sendPaced(int socket, std::string_view packets, int64_t numPackets, 
     const int64_t length = packets.size() / numPackets, maxAtOnce = std::max<int64_t>(64 * 1024 / length, 1);
     for (int64_t numSent = 0;;) {
         const int64_t first = numSent % numPackets;
-        const int64_t count = std::min({pace->numWanted - numSent, pace->maxUnderWay.load(), maxAtOnce, numPackets - first});
+        const int64_t count =
+            std::min({pace->numWanted - numSent, pace->maxUnderWay.load(), maxAtOnce, numPackets - first});
         if (count <= 0 || numSent + count > pace->numHandled + pace->maxUnderWay) {
             usleep(100);
             continue;

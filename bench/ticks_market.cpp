@@ -72,7 +72,8 @@ std::unique_ptr<StandIn> Market::serveFeed(Pace* pace) const {
     const auto feed = [&](Server& server) {
         while (pace->maxUnderWay == 0) usleep(1000);
         std::vector<int64_t> ids(numStreams);
-        for (const Stream& stream : server.subject<Streams>().awaitStreams(numStreams)) ids[numberOf(stream)] = stream.id;
+        for (const Stream& stream : server.subject<Streams>().awaitStreams(numStreams))
+            ids[numberOf(stream)] = stream.id;
         const std::vector<int> streams = streamsOfTicks();
         std::string packets;
         for (size_t i = 0; i < streams.size(); i += ticksPerPacket) {

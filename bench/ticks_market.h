@@ -14,8 +14,8 @@ struct Market {
 
     int numStreams;
     int ticksPerPacket;
-    int numFields;  // of a tick
-    int numRead;    // of those
+    int numFields;   // of a tick
+    int numRead;     // of those
     int numPackets;  // then they repeat
 
     static std::string topicOf(int stream) { return std::string(SERVICE) + "/ticker/" + std::to_string(stream); }

@@ -162,9 +162,10 @@ private:
         for (int i = 0; i < d_market.numRead; ++i) {
             zrkapi_Element* field = nullptr;
             double value = 0;
-            const int rc = d_access == BY_NAME   ? zrkapi_Element_getElement(fields, &field, nullptr, d_names[i])
-                           : d_access == BY_TEXT ? zrkapi_Element_getElement(fields, &field, d_texts[i].c_str(), nullptr)
-                                                 : zrkapi_Element_getElementAt(fields, &field, i);
+            const int rc = d_access == BY_NAME ? zrkapi_Element_getElement(fields, &field, nullptr, d_names[i])
+                           : d_access == BY_TEXT
+                               ? zrkapi_Element_getElement(fields, &field, d_texts[i].c_str(), nullptr)
+                               : zrkapi_Element_getElementAt(fields, &field, i);
             if (rc != 0 || zrkapi_Element_getValueAsFloat64(field, &value, 0) != 0) return NAN;
             if (i == 0 && value != stream) return NAN;
             sum += value;
@@ -235,7 +236,8 @@ public:
         if (!d_message->ParseFromArray(bytes, length)) return NAN;
         double sum = 0;
         for (const pb::FieldDescriptor* const field : d_fields) {
-            sum += d_reflection->GetDouble(*d_message, d_access == BY_TEXT ? d_type->FindFieldByName(field->name()) : field);
+            sum += d_reflection->GetDouble(*d_message,
+                                           d_access == BY_TEXT ? d_type->FindFieldByName(field->name()) : field);
         }
         return sum;
     }
@@ -391,15 +393,17 @@ void subscribeOneByOne(benchmark::State& state, const Scenario& scenario) {
 }
 
 const bool s_isRegistered = [] {
-    const auto add = [](const std::string& name, void (*run)(benchmark::State&, const Scenario&), const Scenario& scenario) {
+    const auto add = [](const std::string& name, void (*run)(benchmark::State&, const Scenario&),
+                        const Scenario& scenario) {
         benchmark::RegisterBenchmark(name.c_str(), run, scenario)->Iterations(1)->Repetitions(5)->UseManualTime();
     };
     constexpr Market quotes{50'000, 10, 20, 5, 10'000}, images{100, 1, 1000, 1000, 200}, trades{100, 1, 4, 3, 100'000};
 
-    for (const auto& [name, scenario] : {std::pair<std::string, Scenario>("5 of 20 fields by name", {quotes, BY_NAME, THREAD_TIME, 10}),
-                                         {"5 of 20 fields by name, whole process", {quotes, BY_NAME, PROCESS_TIME, 10}},
-                                         {"5 of 20 fields by text", {quotes, BY_TEXT, THREAD_TIME, 10}},
-                                         {"1,000 fields by position", {images, BY_POSITION, THREAD_TIME, 25}}}) {
+    for (const auto& [name, scenario] :
+         {std::pair<std::string, Scenario>("5 of 20 fields by name", {quotes, BY_NAME, THREAD_TIME, 10}),
+          {"5 of 20 fields by name, whole process", {quotes, BY_NAME, PROCESS_TIME, 10}},
+          {"5 of 20 fields by text", {quotes, BY_TEXT, THREAD_TIME, 10}},
+          {"1,000 fields by position", {images, BY_POSITION, THREAD_TIME, 25}}}) {
         add(name + "/ours", receive<Ours>, scenario);
         add(name + "/DynamicMessage", receive<Protobuf<Dynamic>>, scenario);
         if (scenario.access == BY_NAME) add(name + "/generated", receive<Protobuf<Generated>>, scenario);
@@ -407,14 +411,16 @@ const bool s_isRegistered = [] {
 
     Market fewTrades = trades;
     fewTrades.numPackets = 500;
-    for (const auto& [name, scenario] : {std::pair<std::string, Scenario>("a tick a packet, whole process", {trades, BY_NAME, PROCESS_TIME, 10}),
-                                         {"one tick at a time, median", {fewTrades, BY_NAME, MEDIAN_DELAY, 6}},
-                                         {"one tick at a time, 99th percentile", {fewTrades, BY_NAME, HIGH_DELAY, 6}}}) {
+    for (const auto& [name, scenario] :
+         {std::pair<std::string, Scenario>("a tick a packet, whole process", {trades, BY_NAME, PROCESS_TIME, 10}),
+          {"one tick at a time, median", {fewTrades, BY_NAME, MEDIAN_DELAY, 6}},
+          {"one tick at a time, 99th percentile", {fewTrades, BY_NAME, HIGH_DELAY, 6}}}) {
         add(name + "/ours", receive<Ours>, scenario);
         add(name + "/nats.c", receive<Nats>, scenario);
     }
 
-    for (const auto& [name, access] : {std::pair<std::string, Access>("4 sessions by name", BY_NAME), {"4 sessions by text", BY_TEXT}}) {
+    for (const auto& [name, access] :
+         {std::pair<std::string, Access>("4 sessions by name", BY_NAME), {"4 sessions by text", BY_TEXT}}) {
         add(name + "/ours", receive<Ours, 4>, {quotes, access, THREAD_TIME, 10});
         add(name + "/1 session", receive<Ours>, {quotes, access, THREAD_TIME, 10});
     }

@@ -42,8 +42,8 @@ Ref<SubscriptionDataEventImpl> SubscriptionDataEventFactory::create(apimsg::Subs
         d_shares.fill(d_context);
         d_numUsed = 0;
     }
-    return makeFrom<SubscriptionDataEventImpl>(d_batch, std::move(d_shares[d_numUsed++]), std::move(payload), connection,
-                                               timeReceived);
+    return makeFrom<SubscriptionDataEventImpl>(d_batch, std::move(d_shares[d_numUsed++]), std::move(payload),
+                                               connection, timeReceived);
 }
 
 }  // namespace Tarnwell

@@ -228,10 +228,17 @@ TEST_F(Filling, navigatorKeepsTheLastFieldOfAnElementAtThePlaceOfTheFirst) {
 }
 
 TEST_F(Filling, navigatorReadsATickAlikeWhateverCameBefore) {
-    const auto text = [](const char* words, bool isNull = false) { return field(TestTicks::STRING, Wire::e_STRING, words, isNull); };
+    const auto text = [](const char* words, bool isNull = false) {
+        return field(TestTicks::STRING, Wire::e_STRING, words, isNull);
+    };
     const auto number = [](const char* words) { return field(TestTicks::INT32, Wire::e_LONG, words); };
-    const std::string ticks[] = {"", text("61626364"), text("65666768") + number("00000001"), text("61") + number("00000002") + text("62"),
-                                 text("63") + number("00000003").substr(0, 4), number("00000004") + text("64"), text("65", true) + number("00000005")};
+    const std::string ticks[] = {"",
+                                 text("61626364"),
+                                 text("65666768") + number("00000001"),
+                                 text("61") + number("00000002") + text("62"),
+                                 text("63") + number("00000003").substr(0, 4),
+                                 number("00000004") + text("64"),
+                                 text("65", true) + number("00000005")};
     const auto read = [&](Navigator& element, const std::string& fields) {
         element.fill(tick, fields);
         const char* value = "";

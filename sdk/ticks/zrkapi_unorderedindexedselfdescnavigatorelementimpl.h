@@ -42,7 +42,8 @@ private:
 
     // The elements in the order of the tick, and a hash table that finds them by their definitions.
     struct Index {
-        uint32_t& slotOf(const SchemaFieldDefImpl* definition) const;  // its position plus 1; or 0, where that would come
+        uint32_t& slotOf(
+            const SchemaFieldDefImpl* definition) const;  // its position plus 1; or 0, where that would come
 
         Element* elements;
         size_t capacity;

@@ -22,7 +22,8 @@ int readApiIdent(IdentificationOption* identification, std::string_view data) {
         ZRK_LOG(DEBUG) << "warning: bad api ident tail (size does not match).  Returning empty api ident."
                           "apiIdentOptionIter.numWords()*4 != sizeof(apimsg::MessageOptionApiIdentWireFormat) "
                           " apiIdentOptionIter.numWords()*4: "
-                       << static_cast<int>(data.size()) << " sizeof(apimsg::MessageOptionApiIdentWireFormat): " << ApiIdent::LENGTH;
+                       << static_cast<int>(data.size())
+                       << " sizeof(apimsg::MessageOptionApiIdentWireFormat): " << ApiIdent::LENGTH;
         return -2;
     }
     identification->firmNumber = record->get(ApiIdent::e_FIRM_NUMBER);
