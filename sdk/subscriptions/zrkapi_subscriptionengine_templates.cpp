@@ -97,7 +97,7 @@ void SubscriptionEngine::failWaitingRequests(const SubscriptionPtr& subscription
     SnapshotContext* const context = subscription->snapshotContext.get();
     if (!context || !refused.stream || context->state() != SnapshotContext::AVAILABLE) return;
     failSnapshotRequests(context->takeWaitingRequests(), "Recap request error response");
-    if (context->isIdle()) cancelSubscription(subscription);
+    if (context->isIdle()) cancel({&context->statusCorrelationId(), 1});
 }
 
 // ---- Answering requests
@@ -144,7 +144,7 @@ void SubscriptionEngine::processSnapshotRecapTick(const DataSetInfo& dataSet,
     if (!subscription->snapshotContext->isIdle()) return;
     ZRK_LOG_TO(d_category, DEBUG) << "Canceling snapshot since there are no more requests. Finished processing"
                                   << about() << " outstanding requests";
-    cancelSubscription(subscription);
+    cancel({&subscription->snapshotContext->statusCorrelationId(), 1});
 }
 
 void SubscriptionEngine::failSnapshotRequests(SnapshotContext::Requests ids, const SubscriptionFailure& failure) {
