@@ -1,0 +1,167 @@
+// Whether the time grows with the number of subscriptions, and no faster: each scenario beside itself with fewer. A
+// session with a handler, through the exported functions, and a server in another process that answers at once.
+#include <benchmark/benchmark.h>
+#include <zrkapi.h>
+
+#include <condition_variable>
+#include <mutex>
+#include <vector>
+
+#include "network_marketdata.h"
+#include "standin.h"
+
+namespace {
+
+using namespace bench;
+using Tarnwell::network::MarketData;
+using Tarnwell::network::Server;
+
+enum Road { LEGACY, ROUTED };
+const char* instanceIdFor(Road road) { return road == ROUTED ? "bench" : ""; }
+
+class List {
+public:
+    List(int first, int count) {
+        for (int number = first; number < first + count; ++number) {
+            zrkapi_CorrelationId id{};
+            id.valueType = ZRKAPI_CORRELATION_INT;
+            id.value.intValue = number;
+            zrkapi_SubscriptionList_add(d_list.get(), ("/bench/" + std::to_string(number)).c_str(), &id, nullptr,
+                                        nullptr, 0, 0);
+        }
+    }
+    operator zrkapi_SubscriptionList*() const { return d_list.get(); }
+
+private:
+    std::shared_ptr<zrkapi_SubscriptionList> d_list{zrkapi_SubscriptionList_create(), zrkapi_SubscriptionList_destroy};
+};
+
+// Counts the messages of each kind, and knows when the last one came.
+class Subscriber {
+public:
+    enum Kind { ACTIVATED, DEACTIVATED, TERMINATED, CONNECTED, TICK, NUM_KINDS };
+
+    explicit Subscriber(const StandIn& server) {
+        zrkapi_SessionOptions* const options = zrkapi_SessionOptions_create();
+        zrkapi_SessionOptions_setServerPort(options, server.port());
+        zrkapi_SessionOptions_setMaxEventQueueSize(options, 1'000'000);
+        zrkapi_SessionOptions_setAutoRestartOnDisconnection(options, 1);
+        const auto handle = [](zrkapi_Event* event, zrkapi_Session*, void* self) {
+            static_cast<Subscriber*>(self)->handle(event);
+        };
+        session = zrkapi_Session_create(options, handle, nullptr, this);
+        zrkapi_SessionOptions_destroy(options);
+        if (zrkapi_Session_start(session) != 0 || zrkapi_Session_openService(session, MarketData::NAME) != 0)
+            std::abort();
+    }
+    ~Subscriber() { zrkapi_Session_destroy(session); }
+
+    void subscribe(const List& list) {
+        if (zrkapi_Session_subscribe(session, list, nullptr, nullptr, 0) != 0) std::abort();
+    }
+
+    // Until there have been so many. Returns the time of the last one.
+    int64_t await(Kind kind, int count) {
+        std::unique_lock lock(d_mutex);
+        d_awaited = {kind, count};
+        if (!d_changed.wait_for(lock, std::chrono::minutes(5), [&] { return d_counts[kind] >= count; })) std::abort();
+        return d_lastNs[kind];
+    }
+
+    zrkapi_Session* session;
+
+private:
+    void handle(zrkapi_Event* event) {
+        static zrkapi_Name* const names[NUM_KINDS] = {
+            zrkapi_Name_create("SubscriptionStreamsActivated"), zrkapi_Name_create("SubscriptionStreamsDeactivated"),
+            zrkapi_Name_create("SubscriptionTerminated"), zrkapi_Name_create("SessionConnectionUp"),
+            zrkapi_Name_create("Quote")};
+        const std::lock_guard lock(d_mutex);
+        zrkapi_MessageIterator* const messages = zrkapi_MessageIterator_create(event);
+        for (zrkapi_Message* message; zrkapi_MessageIterator_next(messages, &message) == 0;) {
+            const auto kind = Kind(std::ranges::find(names, zrkapi_Message_messageType(message)) - names);
+            if (kind == NUM_KINDS) continue;
+            d_lastNs[kind] = nowNs();
+            if (d_awaited == std::pair(kind, ++d_counts[kind])) d_changed.notify_one();
+        }
+        zrkapi_MessageIterator_destroy(messages);
+        zrkapi_Event_release(event);
+    }
+
+    std::mutex d_mutex;
+    std::condition_variable d_changed;
+    std::pair<Kind, int> d_awaited{NUM_KINDS, 0};
+    int d_counts[NUM_KINDS] = {};
+    int64_t d_lastNs[NUM_KINDS] = {};
+};
+
+// Each returns nanoseconds.
+
+// For each topic, until its stream is active.
+double subscribeInOneList(Road road, int count) {
+    const StandIn server(nullptr, nullptr, instanceIdFor(road));
+    Subscriber subscriber(server);
+    subscriber.subscribe(List(count, 1));  // so that the first answer's one-time work doesn't flatter the long list
+    subscriber.await(Subscriber::ACTIVATED, 1);
+    const List list(0, count);
+    const int64_t start = nowNs();
+    subscriber.subscribe(list);
+    return double(subscriber.await(Subscriber::ACTIVATED, 1 + count) - start) / count;
+}
+
+double unsubscribeOneByOne(Road road, int count) {
+    const StandIn server([](Server& server) { server.subject<MarketData>().feed(20'000); }, nullptr,
+                         instanceIdFor(road));
+    Subscriber subscriber(server);
+    subscriber.subscribe(List(0, count));
+    subscriber.await(Subscriber::ACTIVATED, count);
+    std::vector<List> lists;
+    for (int number = 0; number < count; ++number) lists.emplace_back(number, 1);
+
+    const int64_t start = nowNs();
+    for (const List& list : lists) zrkapi_Session_unsubscribe(subscriber.session, list, nullptr, 0);
+    return double(subscriber.await(Subscriber::TERMINATED, count) - start);
+}
+
+// Without the pause before the session connects again, which is the same for any number.
+double loseConnection(Road road, int count) {
+    const Shared<std::atomic<int64_t>> droppedAtNs;  // -1 asks for it
+    const auto drop = [&](Server& server) {
+        while (droppedAtNs->load() == 0) usleep(1000);
+        droppedAtNs->store(nowNs());
+        server.drop();
+    };
+    const StandIn server([](Server& server) { server.subject<MarketData>().tickAtOnce(); }, drop, instanceIdFor(road));
+    Subscriber subscriber(server);
+    subscriber.subscribe(List(0, count));
+    subscriber.await(Subscriber::TICK, count);
+
+    droppedAtNs->store(-1);
+    const int64_t end = subscriber.await(Subscriber::TICK, 2 * count);
+    const int64_t pause = subscriber.await(Subscriber::CONNECTED, 2) - subscriber.await(Subscriber::DEACTIVATED, count);
+    return double(end - droppedAtNs->load() - std::max<int64_t>(pause, 0));
+}
+
+const bool s_isRegistered = [] {
+    const auto add = [](const std::string& name, double (*run)(Road, int), int count, int fewer) {
+        for (const Road road : {LEGACY, ROUTED}) {
+            for (const int number : {count, fewer}) {
+                const std::string full = name + (road == LEGACY ? ", legacy/" : ", routed/") +
+                                         (number == count ? "ours" : "only " + std::to_string(fewer));
+                benchmark::RegisterBenchmark(full.c_str(),
+                                             [=](benchmark::State& state) {
+                                                 for (auto _ : state) state.SetIterationTime(run(road, number) / 1e9);
+                                             })
+                    ->Iterations(1)
+                    ->Repetitions(3)
+                    ->UseManualTime();
+            }
+        }
+    };
+    add("one of 100,000 topics in a list", subscribeInOneList, 100'000, 1000);
+    add("50,000 unsubscribed one by one", unsubscribeOneByOne, 50'000, 25'000);
+    add("connection lost under 50,000", loseConnection, 50'000, 25'000);
+    return true;
+}();
+
+}  // namespace
