@@ -9,6 +9,7 @@
 #include <tuple>
 #include <utility>
 
+#include "a_cfgrelaymsg_schema.h"
 #include "apims_messages.h"
 #include "apimsg_authorization.h"
 #include "apimsg_delivery.h"
@@ -56,7 +57,8 @@ using MessageTypes = std::tuple<
     apips_permsvc::Response, apips_permsvc::Sync, apitkns::Request, apitkns::Response, apipub::RegisterServiceRequest,
     apipub::RegisterPreSubscriptionServiceRequest, apipub::RegisterServiceResponse, apipub::DeregisterService,
     apipub::CreateTopic, apipub::CreateTopicResponse, apipub::ActivateTopic, apipub::DeactivateTopic,
-    apipub::DeleteTopic, apipub::Subscribe, apipub::Resubscribe, apipub::Desubscribe, apipub::RecapRequest>;
+    apipub::DeleteTopic, apipub::Subscribe, apipub::Resubscribe, apipub::Desubscribe, apipub::RecapRequest,
+    a_cfgrelaymsg::Request, a_cfgrelaymsg::Response, a_cfgrelaymsg::Configuration>;
 
 // Different numbers make different values.
 template <class T>

@@ -8,14 +8,9 @@ namespace Tarnwell {
 namespace {
 
 std::string describeProcess() {
-    int major, minor, patch, build;
-    zrkapi_getVersionInfo(&major, &minor, &patch, &build);
-    std::string version = std::to_string(major);
-    for (const int number : {minor, patch, build}) version.append(".").append(std::to_string(number));
-
     apiu::UserAgentInfo info;
     info.add("Library", "C++", "UserAgent");
-    info.add("Version", version, "UserAgent");
+    info.add("Version", UserAgentInfo::libraryVersion(), "UserAgent");
     info.addDefaults();
     std::string text = info.encode(true);
     text.resize((text.size() + 3) / 4 * 4);
@@ -23,6 +18,14 @@ std::string describeProcess() {
 }
 
 }  // namespace
+
+std::string UserAgentInfo::libraryVersion() {
+    int major, minor, patch, build;
+    zrkapi_getVersionInfo(&major, &minor, &patch, &build);
+    std::string version = std::to_string(major);
+    for (const int number : {minor, patch, build}) version.append(".").append(std::to_string(number));
+    return version;
+}
 
 const std::string& UserAgentInfo::userAgentString() {
     static const std::string& text = *new std::string(describeProcess());  // threads may send while the process exits

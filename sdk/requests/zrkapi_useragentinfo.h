@@ -8,6 +8,8 @@ namespace Tarnwell {
 struct UserAgentInfo {
     // Made once, and filled up with zero bytes to whole words.
     static const std::string& userAgentString();
+
+    static std::string libraryVersion();  // its four numbers, with dots between
 };
 
 }  // namespace Tarnwell

@@ -1,6 +1,7 @@
 // What every server knows. Where two subjects serve the same packets, the later one is asked first.
 #include "network_authorization.h"
 #include "network_cluster.h"
+#include "network_configuration.h"
 #include "network_contributions.h"
 #include "network_exchange.h"
 #include "network_marketdata.h"
@@ -21,6 +22,7 @@ void Server::addSubjects() {
     subject<ReferenceData>();
     subject<Authorization>();
     subject<Exchange>();
+    subject<ConfigurationService>();
     subject<Contributions>();
     subject<Resolvers>();
     subject<RequestRelay>();

@@ -1,0 +1,1 @@
+#include "a_cfgrelaymsg_schema.h"
