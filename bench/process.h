@@ -109,8 +109,9 @@ inline int acceptNatsSubscriber(const Listener& listener) {
     exchange("PONG\r\n", "SUB");
     return socket;
 }
-inline std::string natsMessage(const std::string& data) {
-    return "MSG x 1 " + std::to_string(data.size()) + "\r\n" + data + "\r\n";
+inline std::string natsMessage(const std::string& data, const std::string& subject = "x", int subscription = 1) {
+    return "MSG " + subject + " " + std::to_string(subscription) + " " + std::to_string(data.size()) + "\r\n" + data +
+           "\r\n";
 }
 
 // How a receiver holds its sender back, so that no queue overflows. Both count packets.

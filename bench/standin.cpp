@@ -1,18 +1,19 @@
 #include "standin.h"
 
-#include "network_server.h"
+#include "network_cluster.h"
 
 namespace bench {
 
 using namespace Tarnwell;
 
-StandIn::StandIn(const Script& prepare, const Script& act, const std::string& instanceId)
+StandIn::StandIn(const Script& prepare, const Script& act, const std::string& instanceId, const std::string& cluster)
     : d_process([&] {
           closefrom(STDERR_FILENO + 1);
-          network::Settings settings;
+          network::Settings settings = cluster.empty() ? network::Settings() : network::Cluster::instance(instanceId);
           settings.instanceId = instanceId;
           settings.recordsPackets = false;
           network::Server server(settings);
+          if (!cluster.empty()) server.subject<network::Cluster>().join(cluster);
           if (prepare) prepare(server);
           d_port->store(server.port());
           if (act) act(server);

@@ -17,9 +17,10 @@ namespace bench {
 class StandIn {
 public:
     // Both run in the server's process: the first before its port is known, the second after that. An instance id
-    // makes it one of a cluster.
+    // makes it route subscriptions; with the name of a cluster it has the cluster service too.
     using Script = std::function<void(Tarnwell::network::Server&)>;
-    explicit StandIn(const Script& prepare, const Script& act = nullptr, const std::string& instanceId = "");
+    explicit StandIn(const Script& prepare, const Script& act = nullptr, const std::string& instanceId = "",
+                     const std::string& cluster = "");
 
     unsigned short port() const { return static_cast<unsigned short>(d_port->load()); }
 

@@ -14,9 +14,10 @@ struct Market {
 
     int numStreams;
     int ticksPerPacket;
-    int numFields;   // of a tick
-    int numRead;     // of those
-    int numPackets;  // then they repeat
+    int numFields;             // of a tick
+    int numRead;               // of those
+    int numPackets;            // then they repeat
+    bool isInCluster = false;  // the server of its feed, which has the cluster subscription too
 
     static std::string topicOf(int stream) { return std::string(SERVICE) + "/ticker/" + std::to_string(stream); }
     static std::string nameOf(int fieldId) { return "field_" + std::to_string(fieldId); }
@@ -35,7 +36,7 @@ struct Market {
     // Servers of its streams. One sends the packets when all streams are open; the other answers for each stream in a
     // packet of its own, and lets a tick follow.
     std::unique_ptr<StandIn> serveFeed(Pace* pace) const;
-    std::unique_ptr<StandIn> serveOneByOne() const;
+    std::unique_ptr<StandIn> serveOneByOne(const StandIn::Script& act = nullptr) const;
 };
 
 }  // namespace bench

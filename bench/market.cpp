@@ -1,7 +1,8 @@
-#include "ticks_market.h"
+#include "market.h"
 
 #include <random>
 
+#include "network_cluster.h"
 #include "network_metadata.h"
 #include "network_streams.h"
 
@@ -27,7 +28,7 @@ int numberOf(const Stream& stream) { return std::stoi(stream.uts.substr(stream.u
 
 struct Prices : Source {
     Prices(const Market& market, bool greets) : market(market), greets(greets) {}
-    bool has(const std::string&) const override { return true; }
+    bool has(const std::string& uts) const override { return uts != Cluster::TOPIC; }
     void start(const Stream& stream) override {
         if (greets) stream.send(tickOf(market, numberOf(stream)));
     }
@@ -72,8 +73,9 @@ std::unique_ptr<StandIn> Market::serveFeed(Pace* pace) const {
     const auto feed = [&](Server& server) {
         while (pace->maxUnderWay == 0) usleep(1000);
         std::vector<int64_t> ids(numStreams);
-        for (const Stream& stream : server.subject<Streams>().awaitStreams(numStreams))
-            ids[numberOf(stream)] = stream.id;
+        for (const Stream& stream : server.subject<Streams>().awaitStreams(numStreams + isInCluster)) {
+            if (source.has(stream.uts)) ids[numberOf(stream)] = stream.id;
+        }
         const std::vector<int> streams = streamsOfTicks();
         std::string packets;
         for (size_t i = 0; i < streams.size(); i += ticksPerPacket) {
@@ -81,15 +83,18 @@ std::unique_ptr<StandIn> Market::serveFeed(Pace* pace) const {
         }
         StandIn::sendPaced(server, packets, numPackets, pace);
     };
-    return std::make_unique<StandIn>([&](Server& server) { define(server, &source); }, feed);
+    return std::make_unique<StandIn>([&](Server& server) { define(server, &source); }, feed, isInCluster ? "p1" : "",
+                                     isInCluster ? "east" : "");
 }
 
-std::unique_ptr<StandIn> Market::serveOneByOne() const {
+std::unique_ptr<StandIn> Market::serveOneByOne(const StandIn::Script& act) const {
     Prices source(*this, true);
-    return std::make_unique<StandIn>([&](Server& server) {
-        define(server, &source);
-        server.subject<Streams>().answerInParts(1);
-    });
+    return std::make_unique<StandIn>(
+        [&](Server& server) {
+            define(server, &source);
+            server.subject<Streams>().answerInParts(1);
+        },
+        act);
 }
 
 }  // namespace bench
