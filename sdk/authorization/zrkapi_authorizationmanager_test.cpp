@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "apips_permsvc.h"
+#include "qutl_loggingadmin.h"
+#include "qutl_testobserver.h"
 #include "zrkapi_testauthorization.h"
 #include "zrkapi_testutil.h"
 
@@ -27,7 +29,14 @@ std::string requestFailure(int id, const std::string& description, int code = -1
            std::to_string(code) + " description = \"" + description + "\" } }";
 }
 
-struct Authorization : testing::Test, TestAuthorization {
+// Every record is composed.
+struct TracedTest : qutl::LoggerManagerTest {
+    TracedTest() { qutl::LoggingAdmin::setDefaultThresholdLevels(0, qutl::Severity::TRACE, 0, 0); }
+};
+
+struct Authorization : TracedTest, TestAuthorization {
+    using TestAuthorization::manager;
+
     Authorization() { EXPECT_EQ(context.timerScheduler->start(), 0); }
     ~Authorization() override {
         for (const int id : {1, 2, 3}) {
@@ -223,6 +232,8 @@ TEST_F(Authorization, isRevokedForAllRequestsWhenANewConnectionRefusesIt) {
     };
     EXPECT_THAT(told(), ElementsAre("withdrawn", "ready 2", revoked("1"), revoked("2")));
     EXPECT_THAT(nodeStatuses(), ElementsAre(a, b));
+    EXPECT_THAT(observer->takeLines(),
+                testing::Contains(MatchesRegex("DEBUG .* failed for user request  on connection .*2/3.*")).Times(1));
 }
 
 TEST_F(Authorization, asksTenTimesMoreWhereNoAnswerComes) {

@@ -223,6 +223,11 @@ void Authorizations::onAnswer(const Attempt& attempt, const Answer& answer) {
             exchange->numRetries = 0;
             return sendCurrent(*authorization, *exchange);
         case Answer::FAILED:
+            if (answer.failure.kind == AuthorizationFailure::REFUSED && exchange->source->isV2()) {
+                const char* const text = "Authorization request  failed for user request  on connection ";
+                ZRK_LOG_TO(d_category, DEBUG)
+                    << on(attempt.connection, about(exchange->source->id, about(exchange->id, LogMessage() << text)));
+            }
             return fail(*authorization, *exchange, answer.failure);
         case Answer::MISSING:
             if (exchange->phase != Exchange::DONE) return retryOrFail(*authorization, *exchange, false);

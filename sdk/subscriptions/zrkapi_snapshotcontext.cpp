@@ -3,10 +3,18 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "qutl_log.h"
 #include "zrkapi_errorutil.h"
 
 namespace Tarnwell {
 namespace {
+
+enum Admission { WAITS, NEEDS_RECAP, REFUSED };
+
+void trace(Admission admission) {
+    ZRK_LOG_CATEGORY("zrkapi.session");
+    ZRK_LOG(TRACE) << "addWaitingRequest has returned: " << int(admission);
+}
 
 void moveToEnd(SnapshotContext::Requests* from, SnapshotContext::Requests* to) {
     std::ranges::move(*from, std::back_inserter(*to));
@@ -26,11 +34,13 @@ int SnapshotContext::addWaitingRequest(bool* needsRecap, const OwnedCorrelationI
     qormt::LockGuard guard(d_mutex);
     if (const int rc = registry ? registry->enter(id, std::move(canceller)) : 0) return rc;
     if (d_state == TERMINATED) {
+        trace(REFUSED);
         release({id});
         return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Request template is in 'Terminated' state");
     }
     d_waiting.push_back(id);
     *needsRecap = d_waiting.size() == 1 && d_state == AVAILABLE;
+    trace(*needsRecap ? NEEDS_RECAP : WAITS);
     return 0;
 }
 

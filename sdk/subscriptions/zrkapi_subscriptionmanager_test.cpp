@@ -387,6 +387,16 @@ TEST_F(Templates, OneRecapAnswersAllThatWait) {
     EXPECT_SENT("a Recap 1");
 }
 
+TEST_F(Templates, TraceWhatBecomesOfEachRequest) {
+    makeAvailable();
+    sendRequest(1, 10), sendRequest(1, 11), sendRequest(1, 11), cancel(1), sendRequest(1, 12);
+    std::string admissions;
+    for (const std::string& line : observer->takeLines()) {
+        if (line.starts_with("TRACE zrkapi.session addWaitingRequest has returned: ")) admissions += line.back();
+    }
+    EXPECT_EQ(admissions, "102");
+}
+
 TEST_F(Templates, FragmentsAnswerThoseThatWereThereAtTheFirstAndAReleasedTemplateEndsWithTheLast) {
     makeAvailable();
     sendRequest(1, 10), sendRequest(1, 11), recap(1), sendRequest(1, 12);
