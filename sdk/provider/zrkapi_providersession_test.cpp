@@ -1,6 +1,9 @@
+#include <gmock/gmock.h>
+
 #include <functional>
 
-#include "zrkapi_handles.h"
+#include "zrkapi_providersessionimpl.h"
+#include "zrkapi_testplatformproxy.h"
 #include "zrkapi_testutil.h"
 
 using namespace Tarnwell;
@@ -62,9 +65,30 @@ TEST(ProviderSession, checksItsArguments) {
     EXPECT_EQ(zrkapi_ProviderSession_deleteTopics(session, nullptr, 0), 0);
     EXPECT_EQ(zrkapi_ProviderSession_deleteTopics(session, topics, 1), 0);
     EXPECT_EQ(zrkapi_ProviderSession_terminateSubscriptionsOnTopics(session, topics, 1, "over"), 0);
-    EXPECT_TRUE(failsWith(zrkapi_ProviderSession_deleteTopics(session, topics, 3), 0x80013,
-                          "zrkapi_ProviderSession_deleteTopics is not built yet"));
     EXPECT_EQ(result, topic);
     EXPECT_EQ(flushed, 7);
     zrkapi_ProviderSession_destroy(nullptr);
+}
+
+TEST(ProviderSession, announcesItselfAsAPublisherLikeNoOther) {
+    struct Network : PlatformProxyFactory {
+        std::shared_ptr<PlatformProxy> create(const PlatformProxyConfig& config) override {
+            EXPECT_EQ(config.sessionKind, 9);
+            EXPECT_EQ(config.keepAlive.sendIntervalSecs, 30);
+            features = config.features;
+            return std::make_shared<TestPlatformProxy>();
+        }
+        std::string features;
+    };
+    const auto network = std::make_shared<Network>();
+    std::set<std::string> ids;
+    for (const bool isKeepAliveEnabled : {true, false}) {
+        SessionImpl::Settings settings{.options = {}, .platformProxyFactory = network};
+        settings.options.keepAliveEnabled = isKeepAliveEnabled;
+        const auto session = make<ProviderSessionImpl>(settings, nullptr);
+        const std::string address = (std::ostringstream() << session.get()).str();
+        EXPECT_THAT(network->features, testing::MatchesRegex("FUNCTION: PUBLISH\r\nAPIVANT_SUPPORTED:1\r\n" + std::string(isKeepAliveEnabled ? "" : "DisableKeepAlive: 1\r\n") + "ID: [0-9A-F]{32}" + address + "\r\n"));
+        ids.insert(network->features.substr(network->features.find("ID: "), 36));
+    }
+    EXPECT_EQ(ids.size(), 2u);
 }

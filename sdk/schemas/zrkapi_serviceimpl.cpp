@@ -18,6 +18,7 @@ const std::string* ServiceImplEventDefinition::findEventProperty(std::string_vie
 
 ServiceImplOperation* ServiceImpl::addOperation(std::string operationName, int serviceId) {
     if (findOperation(operationName)) return nullptr;
+    (void)Name(operationName);  // the type of responses and contributions, which formatters only look up
     d_operations.push_back(std::make_unique<ServiceImplOperation>(std::move(operationName), description));
     ServiceImplOperation* const added = d_operations.back().get();
     added->serviceId = serviceId ? serviceId : defaultServiceId;

@@ -1,0 +1,92 @@
+#include "zrkapi_contributor.h"
+
+#include <algorithm>
+
+#include "zrkapi_labelutil.h"
+#include "zrkapi_publisheventimpl.h"
+
+namespace Tarnwell {
+
+using qormt::LockGuard;
+using qormt::ThreadUtil;
+
+int Contributor::start() {
+    LockGuard guard(d_mutex);
+    if (d_isRunning || d_isStopping) return 0;
+    qormt::ThreadAttributes attributes;
+    attributes.threadName = "zrk.contribute";
+    ThreadUtil::Handle thread;
+    if (int rc = ThreadUtil::createWithSignalsBlocked(&thread, attributes, [this] { run(); })) return rc;
+    d_thread = thread;
+    d_isRunning = true;
+    return 0;
+}
+
+void Contributor::stop(bool isAsync) {
+    LockGuard guard(d_mutex);
+    d_isStopping = true;
+    d_changed.broadcast();
+    if (isAsync) return;
+    while (d_isRunning) d_changed.wait(d_mutex);
+    const auto thread = std::exchange(d_thread, std::nullopt);
+    guard.unlock();
+    if (thread) ThreadUtil::join(*thread);
+}
+
+int Contributor::contribute(std::unique_ptr<RequestImpl> request) {
+    LockGuard guard(d_mutex);
+    if (d_isStopping) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session Not Started");
+    d_queue.push_back(std::move(request));
+    d_changed.signal();  // nobody else waits before the stop
+    return 0;
+}
+
+bool Contributor::isBusy() const {
+    LockGuard guard(d_mutex);
+    return d_hasBatch || !d_queue.empty();
+}
+
+void Contributor::run() {
+    for (Batch batch; takeBatch(&batch); batch.clear()) {
+        for (auto first = batch.begin(); first != batch.end();) {
+            const auto isOther = [&](const auto& request) { return &request->operation() != &(*first)->operation(); };
+            const auto end = std::find_if(first, batch.end(), isOther);
+            send({first, end});
+            first = end;
+        }
+    }
+    ZRK_LOG_TO(d_category, DEBUG) << "Done contributing.";
+    LockGuard guard(d_mutex);
+    d_isRunning = false;
+    d_changed.broadcast();
+}
+
+bool Contributor::takeBatch(Batch* batch) {
+    LockGuard guard(d_mutex);
+    d_hasBatch = false;
+    while (d_queue.empty() && !d_isStopping) d_changed.wait(d_mutex);
+    for (; !d_queue.empty() && batch->size() < MAX_BATCH_SIZE; d_queue.pop_front()) {
+        batch->push_back(std::move(d_queue.front()));
+    }
+    return d_hasBatch = !batch->empty();
+}
+
+void Contributor::send(std::span<const std::unique_ptr<RequestImpl>> alike) {
+    while (d_answers->tryNextEvent()) {  // a purge would cancel those that aren't answered yet
+    }
+    ZRK_LOG_TO(d_category, TRACE) << "Sending contribution event containing " << alike.size() << " user events.";
+    const int rc = exported([&] {
+        const RequestImpl& merged = *alike.front();
+        FieldImpl& events = ContributionPublishEvent::eventsElement(merged);
+        for (const auto& request : alike.subspan(1)) {
+            if (int failure = events.moveValuesFrom(&ContributionPublishEvent::eventsElement(*request))) return failure;
+        }
+        return d_sendRequest(merged, CorrelationIdUtil::generate(), merged.service()->registration().identity, d_answers);
+    });
+    if (rc == 0) return;
+    ZRK_LOG_TO(d_category, WARN) << (LogMessage() << "Failed to send contribution event containing " << alike.size()
+                                                  << " user events.")
+                                        .addAttribute(LabelUtil::resultCodeLabel(rc));
+}
+
+}  // namespace Tarnwell

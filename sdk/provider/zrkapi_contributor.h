@@ -1,0 +1,59 @@
+// Sends a provider's contributions, in their order and on a thread of its own. Those of one kind that have come while
+// it was busy travel as one request. What the network answers is dropped.
+#pragma once
+
+#include <deque>
+#include <span>
+
+#include "qormt_condition.h"
+#include "qormt_threadutil.h"
+#include "qutl_log.h"
+#include "zrkapi_eventqueueimpl.h"
+#include "zrkapi_requestimpl.h"
+
+namespace Tarnwell {
+
+// Any thread may call it, but not the sending function. Its destruction cancels the requests that have no answer yet.
+class Contributor {
+public:
+    static constexpr size_t MAX_BATCH_SIZE = 32;
+
+    // 0 or a code. Never waits.
+    using SendRequest = std::function<int(const RequestImpl&, const OwnedCorrelationId&, const Ref<UserHandleImpl>&,
+                                          const Ref<EventQueueImpl>&)>;
+
+    Contributor(SendRequest sendRequest, const qutl::ObjectCategory& category)  // which outlives it
+        : d_sendRequest(std::move(sendRequest)), d_category(category) {}
+    ~Contributor() { stop(false); }
+
+    // 0, also when it runs already or has been stopped; or the system's error number.
+    [[nodiscard]] int start();
+    // For good, after all that it has accepted is sent. Without isAsync it waits for that.
+    void stop(bool isAsync);
+
+    // Of a contribution event. 0; or, once it is stopping, the code of the last error.
+    [[nodiscard]] int contribute(std::unique_ptr<RequestImpl> request);
+
+    bool isBusy() const;  // whether the sending function hasn't had all of them yet
+
+private:
+    using Batch = std::vector<std::unique_ptr<RequestImpl>>;
+
+    void run();
+    bool takeBatch(Batch* batch);
+    void send(std::span<const std::unique_ptr<RequestImpl>> alike);
+
+    const SendRequest d_sendRequest;
+    const qutl::ObjectCategory& d_category;
+    const Ref<EventQueueImpl> d_answers = make<EventQueueImpl>();
+
+    mutable qormt::Mutex d_mutex;
+    qormt::Condition d_changed;
+    std::deque<std::unique_ptr<RequestImpl>> d_queue GUARDED_BY(d_mutex);
+    bool d_hasBatch GUARDED_BY(d_mutex) = false;
+    bool d_isStopping GUARDED_BY(d_mutex) = false;
+    bool d_isRunning GUARDED_BY(d_mutex) = false;
+    std::optional<qormt::ThreadUtil::Handle> d_thread GUARDED_BY(d_mutex);  // until somebody joins it
+};
+
+}  // namespace Tarnwell
