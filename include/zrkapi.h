@@ -1193,14 +1193,16 @@ zrkapi_ProviderSession* zrkapi_ProviderSession_create(zrkapi_SessionOptions* opt
                                                       zrkapi_ProviderEventHandler handler,
                                                       zrkapi_EventDispatcher* dispatcher, void* userData);
 
-/* Stops the session, and waits for that. */
+/* Stops the session and waits for that, like zrkapi_Session_destroy. Its events, messages and topics may outlive it. */
 void zrkapi_ProviderSession_destroy(zrkapi_ProviderSession* session);
 
 /* Connects to the servers in the options. */
 int zrkapi_ProviderSession_start(zrkapi_ProviderSession* session);
 int zrkapi_ProviderSession_startAsync(zrkapi_ProviderSession* session);
 
-/* Ends all services and connections. */
+/* Ends all services and connections, and every call of this session that waits. The first form first sends what has
+ * been published, for as long as zrkapi_SessionOptions_setFlushPublishedEventsTimeout allows; the second may drop it.
+ */
 int zrkapi_ProviderSession_stop(zrkapi_ProviderSession* session);
 int zrkapi_ProviderSession_stopAsync(zrkapi_ProviderSession* session);
 
@@ -1211,15 +1213,18 @@ int zrkapi_ProviderSession_nextEvent(zrkapi_ProviderSession* session, zrkapi_Eve
 /* 0 with an event, which the caller releases; another value when there is none. */
 int zrkapi_ProviderSession_tryNextEvent(zrkapi_ProviderSession* session, zrkapi_Event** event);
 
-/* Offers a service to the network. The identity and the options may be null. An id that is UNSET is generated in the
- * caller's record. */
+/* Offers a service to the network, also on every later connection: "ServiceRegistered" or "ServiceRegisterFailure"
+ * follows, which says more than the code of the first form. That has no time-out. Then
+ * zrkapi_AbstractSession_getService has the service. The identity and the options may be null. An id that is UNSET is
+ * generated in the caller's record. */
 int zrkapi_ProviderSession_registerService(zrkapi_ProviderSession* session, const char* serviceName,
                                            zrkapi_Identity* identity, zrkapi_ServiceRegistrationOptions* options);
 int zrkapi_ProviderSession_registerServiceAsync(zrkapi_ProviderSession* session, const char* serviceName,
                                                 zrkapi_Identity* identity, zrkapi_CorrelationId* id,
                                                 zrkapi_ServiceRegistrationOptions* options);
 
-/* Takes the service back, and with it its topics. */
+/* Takes the service back, and with it its topics and open requests; "ServiceDeregistered" follows. 1 when it isn't
+ * registered. */
 int zrkapi_ProviderSession_deregisterService(zrkapi_ProviderSession* session, const char* serviceName);
 
 /* Changes which sub-service codes a registered service serves, see
@@ -1242,8 +1247,13 @@ int zrkapi_ProviderSession_createTopics(zrkapi_ProviderSession* session, zrkapi_
 int zrkapi_ProviderSession_createTopicsAsync(zrkapi_ProviderSession* session, zrkapi_TopicList* list, int resolveMode,
                                              zrkapi_Identity* identity);
 
-/* Creates the topic that a message speaks of, or finds it where it exists already. The caller destroys the topic. */
+/* Creates a topic once more, without asking the network, from a "TopicSubscribed", "TopicUnsubscribed", "TopicRecap" or
+ * "ResolutionSuccess" that came while it existed; new topics need zrkapi_ProviderSession_createTopics. Where it had
+ * been deleted, "TopicCreated" follows, and "TopicActivated" or "TopicDeactivated". The caller destroys the topic. */
 int zrkapi_ProviderSession_createTopic(zrkapi_ProviderSession* session, zrkapi_Message* message, zrkapi_Topic** topic);
+
+/* The topic that a message such as "TopicCreated" speaks of, which the caller destroys; 0 and null where that isn't
+ * created. */
 int zrkapi_ProviderSession_getTopic(zrkapi_ProviderSession* session, zrkapi_Message* message, zrkapi_Topic** topic);
 
 /* No longer supported: ZRKAPI_ERROR_UNSUPPORTED_OPERATION. */
@@ -1257,16 +1267,19 @@ int zrkapi_ProviderSession_deleteTopics(zrkapi_ProviderSession* session, zrkapi_
 int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession* session, zrkapi_Topic** topics,
                                                           size_t count, const char* message);
 
-/* Sends the messages of an event to the subscribers of their topics. The event stays the caller's. */
+/* Sends the messages of an event to the subscribers of their topics, if there are any, or as a contribution, whose
+ * outcome isn't told. Waits while a server is far behind with reading. The event stays the caller's, and may be
+ * published again. Any threads may publish at once. */
 int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event* event);
 
 /* Answers a request. A partial response, 1, lets more follow; 0 ends the request. */
 int zrkapi_ProviderSession_sendResponse(zrkapi_ProviderSession* session, zrkapi_Event* event, int isPartialResponse);
 
-/* Waits at most so many milliseconds until everything published has been sent; writes 1 if it has, else 0. */
+/* Waits at most so many milliseconds until everything published has been sent, contributions too; writes 1 if it has,
+ * else 0. */
 int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession* session, int* allFlushed, int timeoutMs);
 
-/* What this session has in common with others. */
+/* What this session has in common with others, for as long as it lives. */
 zrkapi_AbstractSession* zrkapi_ProviderSession_getAbstractSession(zrkapi_ProviderSession* session);
 
 /* ---- Service registration options ----

@@ -81,7 +81,8 @@ void Contributor::send(std::span<const std::unique_ptr<RequestImpl>> alike) {
         for (const auto& request : alike.subspan(1)) {
             if (int failure = events.moveValuesFrom(&ContributionPublishEvent::eventsElement(*request))) return failure;
         }
-        return d_sendRequest(merged, CorrelationIdUtil::generate(), merged.service()->registration().identity, d_answers);
+        return d_sendRequest(merged, CorrelationIdUtil::generate(), merged.service()->registration().identity,
+                             d_answers);
     });
     if (rc == 0) return;
     ZRK_LOG_TO(d_category, WARN) << (LogMessage() << "Failed to send contribution event containing " << alike.size()

@@ -18,7 +18,10 @@ namespace {
 
 // What is contributed before the start is all there for the first batch.
 struct Contributions : qutl::LoggerManagerTest {
-    Contributions() { manager.categories().setDefaultThresholdLevels({0, qutl::Severity::WARN, 0, 0}); LoggingUtil::initCategoryHolder(&category, "provider"); }
+    Contributions() {
+        manager.categories().setDefaultThresholdLevels({0, qutl::Severity::WARN, 0, 0});
+        LoggingUtil::initCategoryHolder(&category, "provider");
+    }
 
     TestEvent makeEvent(const char* type, int size = 0) const {
         TestEvent event(service);
@@ -54,11 +57,14 @@ struct Contributions : qutl::LoggerManagerTest {
 
 TEST_F(Contributions, mergeWithTheirNeighboursOfOneKindAndLeaveTheEventAlone) {
     const TestEvent one = makeEvent("Levels", 1);
-    for (const TestEvent& event : {one, one, makeEvent("Levels", 2), makeEvent("Books"), one}) ASSERT_EQ(contribute(event), 0);
+    for (const TestEvent& event : {one, one, makeEvent("Levels", 2), makeEvent("Books"), one})
+        ASSERT_EQ(contribute(event), 0);
     sendAll();
-    EXPECT_THAT(sent, ElementsAre("Levels = { events[] = { events = { size = 1 } events = { size = 1 } events = { size = 2 } } }",
-                                  "Books = { events[] = { events = { TOPIC = \"//test/contrib/a\" } } }",
-                                  "Levels = { events[] = { events = { size = 1 } } }"));
+    EXPECT_THAT(
+        sent,
+        ElementsAre("Levels = { events[] = { events = { size = 1 } events = { size = 1 } events = { size = 2 } } }",
+                    "Books = { events[] = { events = { TOPIC = \"//test/contrib/a\" } } }",
+                    "Levels = { events[] = { events = { size = 1 } } }"));
     EXPECT_THAT(one.read(), ElementsAre("events = { size = 1 }"));
 }
 
@@ -106,6 +112,7 @@ TEST_F(Contributions, areSentOrLoggedOnceAcceptedAndRefusedAfterAStop) {
     stop();
     other.join();
     EXPECT_FALSE(contributor.isBusy());
-    EXPECT_THAT(observer->takeLines(),
-                ElementsAre("WARN provider Failed to send contribution event containing 2 user events. { ResultCode=9 } "));
+    EXPECT_THAT(
+        observer->takeLines(),
+        ElementsAre("WARN provider Failed to send contribution event containing 2 user events. { ResultCode=9 } "));
 }

@@ -129,12 +129,14 @@ void InboundMessages::processServiceRequest(const Packet& packet) const {
     }
 
     for (; operation != operations.end(); ++operation) {
-        FieldImpl* const request = (*operation)->serviceId == code ? findRequestOf(**operation, decoded.get()) : nullptr;
+        FieldImpl* const request =
+            (*operation)->serviceId == code ? findRequestOf(**operation, decoded.get()) : nullptr;
         if (!request) continue;
         d_responseManager.processServiceRequest({decoded, request}, service, **operation, packet.requester());
         return;
     }
-    ZRK_LOG_TO(d_category, WARN) << (LogMessage() << "Failed to find operation for request for publisher: " << *decoded);
+    ZRK_LOG_TO(d_category, WARN) << (LogMessage()
+                                     << "Failed to find operation for request for publisher: " << *decoded);
 }
 
 void InboundMessages::processResolveRequest(const Packet& packet) const {
@@ -184,7 +186,9 @@ PermissionRequest InboundMessages::resolveRequesterIdentity(const apimsg::Messag
     const auto option = header.findLastOption(apimsg::OptionType::TAIL_OPTION_API_IDENT);
     if (const auto ident = option == header.optionsEnd() ? std::nullopt : ApiIdent::load(option->data())) {
         ZRK_LOG_TO(d_category, TRACE) << "Received ResolveRequest with TAIL_OPTION_API_IDENT.";
-        return {.topics = {}, .uuid = ident->get(ApiIdent::e_UUID), .applicationId = ident->get(ApiIdent::e_APPLICATION_ID)};
+        return {.topics = {},
+                .uuid = ident->get(ApiIdent::e_UUID),
+                .applicationId = ident->get(ApiIdent::e_APPLICATION_ID)};
     }
     ZRK_LOG_TO(d_category, WARN) << "Cant extract uuid, applicationId and seatType from ResolveRequest";
     return {};

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-
 #include "apimsg_payloadutil.h"
 #include "apimsg_resolve.h"
 #include "apimsg_vocabulary.h"
@@ -53,9 +52,11 @@ TEST_F(Inbound, takesSubscriptionsInBothEncodings) {
         const apimsg::SubscriptionRequest request{{}, false, false, {"//test/ticks/a"}, {{}}, {}};
         receive(header, encoded(request, encoding), encoding);
         EXPECT_EQ(proxy->last().header.contextId(), 77u);
-        receive({1216, 7}, encoded(apimsg::ResubscriptionRequest{false, {{"//test/ticks/a", -2}}, {}}, encoding), encoding);
+        receive({1216, 7}, encoded(apimsg::ResubscriptionRequest{false, {{"//test/ticks/a", -2}}, {}}, encoding),
+                encoding);
         receive({1210, 7}, encoded(apimsg::DesubscriptionRequest{{-2}}, encoding), encoding);
-        EXPECT_THAT(take(), testing::IsSupersetOf({"A 1209 //test/ticks/a -2 0", "A 1217 //test/ticks/a -2 0", "A 1211 -2 0"}));
+        EXPECT_THAT(take(),
+                    testing::IsSupersetOf({"A 1209 //test/ticks/a -2 0", "A 1217 //test/ticks/a -2 0", "A 1211 -2 0"}));
     }
 }
 
@@ -84,8 +85,10 @@ TEST_F(Inbound, logsAndDropsWhatItCannotReadOrPlace) {
         {1214, 8, "?", "ERROR provider BER decoding of service request failed, loggedMessages: "},
         {1214, 8, "", "ERROR provider Service request for publisher decoding failed { ResultCode="},
         {1214, 99, "", "INFO provider Publisher received unknown service request with serviceCode=99"},
-        {1214, 7, "", "ERROR provider Failed to find operations for request with serviceCode=7 in service //test/ticks"},
-        {1214, 8, "\x30\x05\xa0\x03\x82\x01\x05", "WARN provider Failed to find operation for request for publisher: Query = {\n    other = 5"},
+        {1214, 7, "",
+         "ERROR provider Failed to find operations for request with serviceCode=7 in service //test/ticks"},
+        {1214, 8, "\x30\x05\xa0\x03\x82\x01\x05",
+         "WARN provider Failed to find operation for request for publisher: Query = {\n    other = 5"},
         {1254, 0, "", "ERROR provider Unsupported message type { PrologMessageType=1254 }"},
         {1270, 0, "", "ERROR provider Unsupported message type { PrologMessageType=1270 }"},
     };
@@ -137,7 +140,8 @@ template <class Request>
 std::string decoded(const std::string& payload) {
     std::stringbuf buffer(payload);
     Request request;
-    if (apimsg::PayloadUtil::decodePayload(&request, payload.starts_with('<') ? XML : BER, &buffer) != 0) return "refused";
+    if (apimsg::PayloadUtil::decodePayload(&request, payload.starts_with('<') ? XML : BER, &buffer) != 0)
+        return "refused";
     return (std::ostringstream() << qenat::printed(request)).str();
 }
 

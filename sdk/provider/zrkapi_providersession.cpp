@@ -31,7 +31,8 @@ int createTopics(zrkapi_ProviderSession* session, zrkapi_ResolutionList* list, P
     }
     return callKeeping(session, [&](ProviderSessionImpl& kept) {
         return kept.createTopics(Ref(static_cast<TopicListImpl*>(list)), purpose,
-                                 resolveMode == ZRKAPI_RESOLVEMODE_AUTO_REGISTER_SERVICES, identityOf(identity), isAsync);
+                                 resolveMode == ZRKAPI_RESOLVEMODE_AUTO_REGISTER_SERVICES, identityOf(identity),
+                                 isAsync);
     });
 }
 
@@ -67,7 +68,8 @@ int endTopics(zrkapi_ProviderSession* session, zrkapi_Topic** handles, size_t co
 
 }  // namespace
 
-zrkapi_ProviderSession* zrkapi_ProviderSession_create(zrkapi_SessionOptions* options, zrkapi_ProviderEventHandler handler,
+zrkapi_ProviderSession* zrkapi_ProviderSession_create(zrkapi_SessionOptions* options,
+                                                      zrkapi_ProviderEventHandler handler,
                                                       zrkapi_EventDispatcher* dispatcher, void* userData) {
     return exported([&]() -> zrkapi_ProviderSession* {
         SessionImpl::Settings settings;
@@ -115,16 +117,22 @@ int zrkapi_ProviderSession_tryNextEvent(zrkapi_ProviderSession* session, zrkapi_
     return SessionLife::tryNextEvent(impl(session), event);
 }
 
-int zrkapi_ProviderSession_registerService(zrkapi_ProviderSession* session, const char* serviceName, zrkapi_Identity* identity, zrkapi_ServiceRegistrationOptions* options) {
+int zrkapi_ProviderSession_registerService(zrkapi_ProviderSession* session, const char* serviceName,
+                                           zrkapi_Identity* identity, zrkapi_ServiceRegistrationOptions* options) {
     if (int rc = nonNull({{session, "Null ProviderSession"}, {serviceName, "Null serviceName"}})) return rc;
-    return callKeeping(session, [&](ProviderSessionImpl& kept) { return kept.registerService(serviceName, identityOf(identity), optionsOrDefault(options)); });
+    return callKeeping(session, [&](ProviderSessionImpl& kept) {
+        return kept.registerService(serviceName, identityOf(identity), optionsOrDefault(options));
+    });
 }
 
 int zrkapi_ProviderSession_registerServiceAsync(zrkapi_ProviderSession* session, const char* serviceName,
-                                                zrkapi_Identity* identity, zrkapi_CorrelationId* id, zrkapi_ServiceRegistrationOptions* options) {
+                                                zrkapi_Identity* identity, zrkapi_CorrelationId* id,
+                                                zrkapi_ServiceRegistrationOptions* options) {
     if (int rc = nonNull({{session, "Null ProviderSession"}, {serviceName, "Null ServiceName"}})) return rc;
     if (int rc = CorrelationIdUtil::prepare(id)) return rc;
-    return exported([&] { return impl(session)->registerServiceAsync(serviceName, identityOf(identity), *id, optionsOrDefault(options)); });
+    return exported([&] {
+        return impl(session)->registerServiceAsync(serviceName, identityOf(identity), *id, optionsOrDefault(options));
+    });
 }
 
 int zrkapi_ProviderSession_deregisterService(zrkapi_ProviderSession* session, const char* serviceName) {
@@ -147,19 +155,23 @@ int zrkapi_ProviderSession_deactivateSubServiceCodeRange(zrkapi_ProviderSession*
     return exported([&] { return impl(session)->deactivateSubServiceCodeRange(serviceName, begin, end); });
 }
 
-int zrkapi_ProviderSession_resolve(zrkapi_ProviderSession* session, zrkapi_ResolutionList* list, int resolveMode, zrkapi_Identity* identity) {
+int zrkapi_ProviderSession_resolve(zrkapi_ProviderSession* session, zrkapi_ResolutionList* list, int resolveMode,
+                                   zrkapi_Identity* identity) {
     return createTopics(session, list, ProviderSessionImpl::RESOLVE, resolveMode, identity, false);
 }
 
-int zrkapi_ProviderSession_resolveAsync(zrkapi_ProviderSession* session, zrkapi_ResolutionList* list, int resolveMode, zrkapi_Identity* identity) {
+int zrkapi_ProviderSession_resolveAsync(zrkapi_ProviderSession* session, zrkapi_ResolutionList* list, int resolveMode,
+                                        zrkapi_Identity* identity) {
     return createTopics(session, list, ProviderSessionImpl::RESOLVE, resolveMode, identity, true);
 }
 
-int zrkapi_ProviderSession_createTopics(zrkapi_ProviderSession* session, zrkapi_TopicList* list, int resolveMode, zrkapi_Identity* identity) {
+int zrkapi_ProviderSession_createTopics(zrkapi_ProviderSession* session, zrkapi_TopicList* list, int resolveMode,
+                                        zrkapi_Identity* identity) {
     return createTopics(session, list, ProviderSessionImpl::CREATE, resolveMode, identity, false);
 }
 
-int zrkapi_ProviderSession_createTopicsAsync(zrkapi_ProviderSession* session, zrkapi_TopicList* list, int resolveMode, zrkapi_Identity* identity) {
+int zrkapi_ProviderSession_createTopicsAsync(zrkapi_ProviderSession* session, zrkapi_TopicList* list, int resolveMode,
+                                             zrkapi_Identity* identity) {
     return createTopics(session, list, ProviderSessionImpl::CREATE, resolveMode, identity, true);
 }
 
@@ -180,30 +192,37 @@ int zrkapi_ProviderSession_createServiceStatusTopic(zrkapi_ProviderSession* sess
 }
 
 int zrkapi_ProviderSession_deleteTopics(zrkapi_ProviderSession* session, zrkapi_Topic** topics, size_t count) {
-    return endTopics(session, topics, count, [](TopicManager& manager, const auto& given) { manager.deleteTopics(given); });
+    return endTopics(session, topics, count,
+                     [](TopicManager& manager, const auto& given) { manager.deleteTopics(given); });
 }
 
 int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession* session, zrkapi_Topic** topics,
                                                           size_t count, const char* message) {
-    return endTopics(session, topics, count, [&](TopicManager& manager, const auto& given) { manager.terminateSubscriptionsOnTopics(given, message); });
+    return endTopics(session, topics, count, [&](TopicManager& manager, const auto& given) {
+        manager.terminateSubscriptionsOnTopics(given, message);
+    });
 }
 
 int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event* event) {
     if (int rc = nonNull({{session, "Null ProviderSession"}, {event, "Null Event"}})) return rc;
-    return callKeeping(session, [&](ProviderSessionImpl& kept) { return kept.publish(*static_cast<EventImpl*>(event)); });
+    return callKeeping(session,
+                       [&](ProviderSessionImpl& kept) { return kept.publish(*static_cast<EventImpl*>(event)); });
 }
 
 int zrkapi_ProviderSession_sendResponse(zrkapi_ProviderSession* session, zrkapi_Event* event, int isPartialResponse) {
     if (int rc = nonNull({{session, "Null ProviderSession"}, {event, "Null Event"}})) return rc;
-    return callKeeping(session, [&](ProviderSessionImpl& kept) { return kept.sendResponse(*static_cast<EventImpl*>(event), isPartialResponse != 0); });
+    return callKeeping(session, [&](ProviderSessionImpl& kept) {
+        return kept.sendResponse(*static_cast<EventImpl*>(event), isPartialResponse != 0);
+    });
 }
 
 int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession* session, int* allFlushed, int timeoutMs) {
     if (int rc = nonNull({{session, "Null ProviderSession"}, {allFlushed, "Null allFlushed"}})) return rc;
     if (timeoutMs < 0) return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Timeout must be >= 0");
     return callKeeping(session, [&](ProviderSessionImpl& kept) {
-*allFlushed = kept.inner().flushPublishedEvents(static_cast<unsigned>(timeoutMs));
-return 0; });
+        *allFlushed = kept.inner().flushPublishedEvents(static_cast<unsigned>(timeoutMs));
+        return 0;
+    });
 }
 
 zrkapi_AbstractSession* zrkapi_ProviderSession_getAbstractSession(zrkapi_ProviderSession* session) {

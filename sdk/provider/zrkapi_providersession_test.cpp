@@ -87,7 +87,10 @@ TEST(ProviderSession, announcesItselfAsAPublisherLikeNoOther) {
         settings.options.keepAliveEnabled = isKeepAliveEnabled;
         const auto session = make<ProviderSessionImpl>(settings, nullptr);
         const std::string address = (std::ostringstream() << session.get()).str();
-        EXPECT_THAT(network->features, testing::MatchesRegex("FUNCTION: PUBLISH\r\nAPIVANT_SUPPORTED:1\r\n" + std::string(isKeepAliveEnabled ? "" : "DisableKeepAlive: 1\r\n") + "ID: [0-9A-F]{32}" + address + "\r\n"));
+        EXPECT_THAT(network->features,
+                    testing::MatchesRegex("FUNCTION: PUBLISH\r\nAPIVANT_SUPPORTED:1\r\n" +
+                                          std::string(isKeepAliveEnabled ? "" : "DisableKeepAlive: 1\r\n") +
+                                          "ID: [0-9A-F]{32}" + address + "\r\n"));
         ids.insert(network->features.substr(network->features.find("ID: "), 36));
     }
     EXPECT_EQ(ids.size(), 2u);

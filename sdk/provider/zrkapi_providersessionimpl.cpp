@@ -17,7 +17,8 @@ const Name s_topicSubscribed("TopicSubscribed"), s_topicUnsubscribed("TopicUnsub
 
 ProviderContext makeContext(const SessionImpl& session) {
     ProviderContext context{session.context(), session.serviceManager(), session.serviceRegistrar(), nullptr, nullptr};
-    context.deferredRequestManager = std::make_shared<DeferredRequestManager>(context.serviceRegistrar, context.sessionId);
+    context.deferredRequestManager =
+        std::make_shared<DeferredRequestManager>(context.serviceRegistrar, context.sessionId);
     context.topicRegistry = std::make_shared<TopicImplRegistry>(
         std::bind_front(&ServiceManager::findService, context.serviceManager), context.sessionId);
     return context;
@@ -48,14 +49,17 @@ ProviderSessionImpl::ProviderSessionImpl(SessionImpl::Settings settings, EventHa
       d_topicManager(std::make_shared<TopicManager>(d_context, d_subscriberManager)),
       d_responseManager(std::make_shared<ResponseManager>(d_context)),
       d_inboundMessages(*d_context.serviceRegistrar, d_subscriberManager.get(), d_responseManager.get(), d_category),
-      d_contributor([this](const auto&... request) { return inner().operations().sendRequest(request..., ""); }, d_category) {}
+      d_contributor([this](const auto&... request) { return inner().operations().sendRequest(request..., ""); },
+                    d_category) {}
 
 SessionImpl::Settings ProviderSessionImpl::makeInnerSettings(SessionImpl::Settings settings, EventHandler handler) {
     settings.kind = PlatformProxyConfig::PROVIDER;
     settings.features = makeLoginBlock(settings.options.keepAliveEnabled);
     settings.keepAliveSendIntervalSecs = 30;
     if (handler) {
-        settings.eventHandler = [this, handler](Ref<EventImpl> event, SessionImpl*) { handler(std::move(event), this); };
+        settings.eventHandler = [this, handler](Ref<EventImpl> event, SessionImpl*) {
+            handler(std::move(event), this);
+        };
     }
     settings.messageHandler = [this](const auto&... packet) {
         if (!d_inboundMessages.process(packet...)) inner().processMessage(packet...);
@@ -173,7 +177,8 @@ int ProviderSessionImpl::createTopics(const Ref<TopicListImpl>& list, Purpose pu
 
 int ProviderSessionImpl::createTopic(const MessageImpl& message, Ref<TopicImpl>* topic) {
     if (int rc = inner().checkStarted()) return rc;
-    if (const Name type = message.type(); !tellsOfSubscribers(type) && type != s_topicRecap && type != s_resolutionSuccess) {
+    if (const Name type = message.type();
+        !tellsOfSubscribers(type) && type != s_topicRecap && type != s_resolutionSuccess) {
         return warnAndFail(d_category, ZRKAPI_ERROR_ILLEGAL_ARG, "Invalid message type " + typeOf(message));
     }
     if (message.topicId == MessageImpl::noTopic) {
@@ -197,7 +202,8 @@ void ProviderSessionImpl::publishCreation(const TopicImpl& topic, bool isActive)
     const TopicMessages messages(d_context, d_category);
     TopicMessages::Event event(messages);
     event.addAndLog(messages.create(TOPIC_CREATED, topic));
-    event.addAndLog(messages.create(isActive ? TOPIC_ACTIVATED : TOPIC_DEACTIVATED, topic, true, CorrelationIdUtil::generate()));
+    event.addAndLog(
+        messages.create(isActive ? TOPIC_ACTIVATED : TOPIC_DEACTIVATED, topic, true, CorrelationIdUtil::generate()));
     event.publish();
 }
 
@@ -221,7 +227,8 @@ int ProviderSessionImpl::publish(const EventImpl& event) {
         return d_subscriberManager->publish(static_cast<const TickPublishEvent&>(event));
     }
     if (typeid(event) != typeid(ContributionPublishEvent)) {
-        ZRK_LOG_TO(d_category, WARN) << "Attempted to publish non-publishable event. Event type is " << event.eventType();
+        ZRK_LOG_TO(d_category, WARN) << "Attempted to publish non-publishable event. Event type is "
+                                     << event.eventType();
         return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Attempted to publish non-publishable event. Event type is '%d'",
                     event.eventType());
     }

@@ -12,10 +12,11 @@ using namespace Tarnwell;
 namespace {
 
 constexpr const char* types[] = {"Flat", "Book", "Books", "Levels", "Search", "Recap"};
-constexpr const char* names[] = {"bool", "char", "int32",  "int64", "float32", "float64", "text",   "date",
-                                 "time", "side", "moment", "lot",   "bytes",   "TOPIC",   "sizes",  "levels",
-                                 "size", "other", "origin", "search"};
-constexpr const char* texts[] = {"", "y", "12", "1.5", "SELL", "2023-02-28", "2023-02-28T01:02:03", "1969-01-01T00:00:00"};
+constexpr const char* names[] = {"bool",  "char",   "int32", "int64",  "float32", "float64", "text",
+                                 "date",  "time",   "side",  "moment", "lot",     "bytes",   "TOPIC",
+                                 "sizes", "levels", "size",  "other",  "origin",  "search"};
+constexpr const char* texts[] = {
+    "", "y", "12", "1.5", "SELL", "2023-02-28", "2023-02-28T01:02:03", "1969-01-01T00:00:00"};
 
 void require(bool isTrue) {
     if (!isTrue) std::abort();
@@ -28,7 +29,8 @@ void requireValues(const FieldImpl& decoded, const FieldImpl& accepted) {
         require(accepted.getElementAt(&given, i) == 0);
         found = decoded.findElement(given->name());
         if (found) requireValues(static_cast<FieldImpl&>(*found), static_cast<FieldImpl&>(*given));
-        require(found || given->numValues() == 0 || given->isComplex() || given->datatype() == ZRKAPI_DATATYPE_DATETIME);
+        require(found || given->numValues() == 0 || given->isComplex() ||
+                given->datatype() == ZRKAPI_DATATYPE_DATETIME);
     }
     if (accepted.isComplex()) return;
     require(decoded.numValues() == accepted.numValues());
@@ -81,7 +83,8 @@ public:
 
 private:
     static const Ref<ServiceImpl>& service(int kind) {
-        static const Ref<ServiceImpl> ticks = makeTestService("//test/ticks"), contrib = makeTestService("//test/contrib");
+        static const Ref<ServiceImpl> ticks = makeTestService("//test/ticks"),
+                                      contrib = makeTestService("//test/contrib");
         return kind % 3 == 1 ? contrib : ticks;
     }
     static Ref<EventImpl> makeEvent(int kind) {
@@ -89,7 +92,8 @@ private:
         return ServicePublishEvent::create(service(kind), false);
     }
     std::shared_ptr<FieldImpl> lastRoot() const {
-        return static_cast<MessageBuilder&>(*static_cast<PublishEventImpl&>(*d_event.event).messages().back()).rootElement();
+        return static_cast<MessageBuilder&>(*static_cast<PublishEventImpl&>(*d_event.event).messages().back())
+            .rootElement();
     }
 
     int change(int what, int index, int number) {
@@ -108,16 +112,20 @@ private:
             case 3:
                 return note(zrkapi_EventFormatter_setValueBool(d_event, name, nullptr, number), name, number != 0);
             case 4:
-                return note(zrkapi_EventFormatter_setValueChar(d_event, name, nullptr, char(number)), name, char(number));
+                return note(zrkapi_EventFormatter_setValueChar(d_event, name, nullptr, char(number)), name,
+                            char(number));
             case 5:
                 return note(zrkapi_EventFormatter_setValueInt32(d_event, name, nullptr, number), name, number);
             case 6:
-                return note(zrkapi_EventFormatter_setValueFloat64(d_event, name, nullptr, number * 1e8), name, number * 1e8);
+                return note(zrkapi_EventFormatter_setValueFloat64(d_event, name, nullptr, number * 1e8), name,
+                            number * 1e8);
             case 7:
-                return note(zrkapi_EventFormatter_setValueString(d_event, name, nullptr, text), name, std::string(text));
+                return note(zrkapi_EventFormatter_setValueString(d_event, name, nullptr, text), name,
+                            std::string(text));
             case 8: {
                 const std::string letters(number * size_t{7}, 'a');
-                return note(zrkapi_EventFormatter_setValueString(d_event, name, nullptr, letters.c_str()), name, letters);
+                return note(zrkapi_EventFormatter_setValueString(d_event, name, nullptr, letters.c_str()), name,
+                            letters);
             }
             case 9:
                 return zrkapi_EventFormatter_setValueNull(d_event, name, nullptr);

@@ -9,6 +9,7 @@
 #include "kit_message.h"
 #include "kit_options.h"
 #include "kit_program.h"
+#include "kit_publishing.h"
 #include "kit_request.h"
 #include "kit_securelog.h"
 #include "kit_session.h"

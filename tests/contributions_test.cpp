@@ -1,0 +1,66 @@
+// Contributions, from a provider's calls to the service that takes them.
+#include "apips_permsvc.h"
+#include "kit_all.h"
+#include "network_authorization.h"
+#include "network_contributions.h"
+
+namespace Tarnwell::kit {
+namespace {
+
+using network::Authorization;
+using network::Contributions;
+
+TEST(Contributing, sendsAllInOrderUnderTheServicesIdentityBeforeAFlushOrAStopReturns) {
+    Server server;
+    server.serve(Authorization::permissionRequests(), [](const Packet& packet) {
+        apips_permsvc::Response response;
+        response.make<apips_permsvc::Response::permissionResponse>().permissions.emplace_back().publishServices = {
+            Contributions::QUOTE_CODE};
+        packet.answer(MessageType::RESPONSE, response);
+    });
+    Options options(server.port());
+    zrkapi_SessionOptions_setMaxPendingRequests(options, 2);
+    ASSERT_OK(zrkapi_SessionOptions_setFlushPublishedEventsTimeout(options, 30'000));
+    Publisher publisher(options);
+    publisher.start();
+
+    const std::shared_ptr<zrkapi_Identity> ann(zrkapi_AbstractSession_createIdentity(publisher.abstract()),
+                                               zrkapi_Identity_release);
+    zrkapi_Request* request = nullptr;
+    ASSERT_OK(
+        zrkapi_Service_createAuthorizationRequest(publisher.open(Authorization::NAME), &request, Authorization::VC));
+    Id id = 1;
+    ASSERT_OK(zrkapi_AbstractSession_sendAuthorizationRequest(
+        publisher.abstract(), Request(request).set("uuid", "1001").set("ipAddress", "10.0.0.1"), ann.get(), &id,
+        nullptr, nullptr, 0));
+    publisher.await("AuthorizationSuccess");
+    zrkapi_Service* const service = publisher.offer(Contributions::NAME, ann.get());
+    const std::string name = Contributions::NAME + std::string("/a");
+    const Topic topic = publisher.create(name);
+
+    std::vector<network::ContributedQuote> expected;
+    const auto contribute = [&](int count) {
+        for (int i = 0; i < count; ++i) {
+            expected.push_back({name, static_cast<double>(expected.size())});
+            require(publisher.publish(
+                Formatter(service).message("Quote", topic).set("last", int64_t(expected.back().last))));
+        }
+    };
+    server.hold(Contributions::requests());
+    contribute(100);  // four requests at least, of which two may be out
+    EXPECT_FALSE(publisher.flush(50));
+    EXPECT_EQ(server.subject<Authorization>().userOf(server.await(Contributions::requests(), 2).back()), "ann");
+    server.release();
+    EXPECT_TRUE(publisher.flush());
+
+    ASSERT_OK(publisher.publish(Formatter(service)));
+    contribute(1000);
+    ASSERT_OK(zrkapi_ProviderSession_stop(publisher));
+    ASSERT_TRUE(server.waitForConnections(0));
+    EXPECT_EQ(server.subject<Contributions>().contributed(), expected);
+    EXPECT_THAT(server.received({MessageType::CANCEL}), IsEmpty());
+    EXPECT_EQ(publisher.publish(Formatter(service).message("Quote", topic)), ZRKAPI_ERROR_ILLEGAL_STATE);
+}
+
+}  // namespace
+}  // namespace Tarnwell::kit
