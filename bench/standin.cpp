@@ -22,7 +22,7 @@ StandIn::StandIn(const Script& prepare, const Script& act, const std::string& in
     while (port() == 0) usleep(1000);
 }
 
-void StandIn::sendPaced(network::Server& server, std::string_view packets, int64_t numPackets, Pace* pace) {
+void StandIn::takeOver(network::Server& server, const std::function<void(int socket)>& use) {
     const auto isOfClient = [&](int socket) {
         sockaddr_in address{};
         socklen_t length = sizeof address;
@@ -30,12 +30,16 @@ void StandIn::sendPaced(network::Server& server, std::string_view packets, int64
         return getpeername(socket, generic, &length) == 0 && getsockname(socket, generic, &length) == 0 &&
                ntohs(address.sin_port) == server.port();
     };
-    while (pace->numWanted == 0) usleep(1000);  // the client has read all that the server has said
     network::run([&] {
         for (int socket = 0; socket < 100; ++socket) {
-            if (isOfClient(socket)) return bench::sendPaced(socket, packets, numPackets, pace);
+            if (isOfClient(socket)) return use(socket);
         }
     });
+}
+
+void StandIn::sendPaced(network::Server& server, std::string_view packets, int64_t numPackets, Pace* pace) {
+    while (pace->numWanted == 0) usleep(1000);  // the client has read all that the server has said
+    takeOver(server, [&](int socket) { bench::sendPaced(socket, packets, numPackets, pace); });
 }
 
 }  // namespace bench

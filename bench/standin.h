@@ -24,6 +24,9 @@ public:
 
     unsigned short port() const { return static_cast<unsigned short>(d_port->load()); }
 
+    // For a script: the server falls silent, and the function gets the socket of its one client.
+    static void takeOver(Tarnwell::network::Server& server, const std::function<void(int socket)>& use);
+
     // For a script: the server falls silent, and packets go straight to the socket of its one client.
     static void sendPaced(Tarnwell::network::Server& server, std::string_view packets, int64_t numPackets, Pace* pace);
 
