@@ -5,6 +5,7 @@
 
 #include "apimsg_subscriptiondata.h"
 #include "kit_all.h"
+#include "network_authorization.h"
 #include "network_providers.h"
 
 namespace Tarnwell::kit {
@@ -105,6 +106,35 @@ TEST(ProviderSession, endsARegistrationThatWaitsWhenAnotherThreadDestroysIt) {
     server.await(registrations);
     publisher.destroy();
     EXPECT_NE(outcome.get(), 0);
+}
+
+TEST(ProviderSession, registersUnderAnIdAndAnIdentityWhoseEndWithdrawsTheService) {
+    Server server;
+    Publisher publisher{Options(server.port())};
+    publisher.start();
+    const std::shared_ptr<zrkapi_Identity> ann(zrkapi_AbstractSession_createIdentity(publisher.abstract()),
+                                               zrkapi_Identity_release);
+    zrkapi_Request* request = nullptr;
+    ASSERT_OK(
+        zrkapi_Service_createAuthorizationRequest(publisher.open(network::Authorization::NAME), &request, nullptr));
+    Id authorization = 1, registration = 2;
+    ASSERT_OK(zrkapi_AbstractSession_sendAuthorizationRequest(
+        publisher.abstract(), Request(request).set("uuid", "1001").set("ipAddress", "10.0.0.1"), ann.get(),
+        &authorization, nullptr, nullptr, 0));
+    publisher.await("AuthorizationSuccess");
+
+    const auto offer = [&] {
+        return zrkapi_ProviderSession_registerServiceAsync(publisher, QUOTES, ann.get(), &registration, nullptr);
+    };
+    server.hold({MessageType::REGISTER_SUBSCRIPTION_SERVICE_REQUEST});
+    ASSERT_OK(offer());
+    EXPECT_EQ(offer(), ZRKAPI_ERROR_DUPLICATE_CORRELATIONID);
+    server.release();
+    EXPECT_EQ(publisher.await("ServiceRegistered").id(), 2);
+
+    ASSERT_OK(zrkapi_AbstractSession_cancel(publisher.abstract(), &authorization, 1, nullptr, 0));
+    publisher.await("ServiceDeregistered");
+    server.subject<Providers>().awaitRegistrations(0);
 }
 
 TEST(ProviderSession, leavesNothingBehind) {
