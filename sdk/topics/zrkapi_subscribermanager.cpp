@@ -17,13 +17,6 @@ using enum AdminMessageType;
 
 const Name s_topicWithOptions("topicWithOptions"), s_isSolicited("isSolicited");
 
-// Its topics have no subscribers, and aren't announced.
-bool takesContributionRequests(const ServiceImpl& service) {
-    return service.publisherKind == ServiceImpl::REQUEST_RESPONSE_CONTRIBUTION;
-}
-
-bool givesRecaps(const TopicImpl& topic) { return topic.isCreated() && topic.service->publisherSupportsRecap; }
-
 LogMessage aboutTopic(LogMessage line, int64_t topicId) {
     line.addAttribute(LabelUtil::topicIdLabel(topicId));
     return line;
@@ -96,7 +89,10 @@ void SubscriberManager::handleDeferredSubscription(const std::string& topicStrin
     if (replayFromCache(*topic, static_cast<uint32_t>(sequenceNumber) + 1, connection)) return;
     topic->raiseSequenceNumber(sequenceNumber);
     guard.unlock();
-    if (givesRecaps(*topic)) requestUserRecap(topic, connection, RecapRequestContext::NEW_SUBSCRIPTION);
+    // A creation that has come since finds the subscriber, and asks for its recap.
+    if (isCreated && topic->service->publisherSupportsRecap) {
+        requestUserRecap(topic, connection, RecapRequestContext::NEW_SUBSCRIPTION);
+    }
 }
 
 // Finds or makes the topic, and marks it as subscribed to: from then on a deletion leaves it in the registry. One that
@@ -191,7 +187,9 @@ void SubscriberManager::handleResubscriptionRequest(const apimsg::Resubscription
             event.publish();
         }
         d_sender.answerResubscription(to, entry.topicString, topicId);
-        if (givesRecaps(*topic)) requestUserRecap(topic, requester.connection, RecapRequestContext::RESUBSCRIPTION);
+        if (topic->isCreated() && topic->service->publisherSupportsRecap) {
+            requestUserRecap(topic, requester.connection, RecapRequestContext::RESUBSCRIPTION);
+        }
     }
 }
 
@@ -318,7 +316,7 @@ void SubscriberManager::clearRecapState(uint64_t key) {
 // ---- Topics come and go
 
 void SubscriberManager::topicsAvailable(const Ref<TopicImpl>& topic) {
-    if (takesContributionRequests(*topic->service)) return;
+    if (takesContributionRequests(topic->service)) return;
     qormt::LockGuard guard(d_mutex);
     SubscriberTables::ServiceContext& service = d_tables.getService(topic->service);
     service.availableTopics.emplace(topic->id, topic);
@@ -363,7 +361,7 @@ void SubscriberManager::terminateTopics(std::span<const Ref<TopicImpl>> topics, 
     qormt::LockGuard guard(d_mutex);
     topicsUnavailable(topics);
     for (const Ref<TopicImpl>& topic : topics) {
-        if (takesContributionRequests(*topic->service)) continue;
+        if (takesContributionRequests(topic->service)) continue;
         for (const auto& connection : unsubscribeAll(&event, *topic, "Topic has been deleted by publisher")) {
             lostByConnection[connection].push_back(topic->id);
         }
@@ -383,7 +381,7 @@ void SubscriberManager::handleServiceDeregistered(const Ref<ServiceImpl>& servic
     qormt::LockGuard guard(d_mutex);
     const std::vector<Ref<TopicImpl>> topics = d_context.topicRegistry->topicsOfService(service.get());
     for (const Ref<TopicImpl>& topic : topics) {
-        if (takesContributionRequests(*service)) {
+        if (takesContributionRequests(service)) {
             event.addAndLog(d_messages.createWithReason(TOPIC_DEACTIVATED, *topic, reason));
         } else {
             unsubscribeAll(&event, *topic, reason);

@@ -18,10 +18,6 @@ ErrorReason reasonOf(const DetailedResult& result) {
             unlessEmpty(result.subcategory)};
 }
 
-bool takesContributionRequests(const Ref<ServiceImpl>& service) {
-    return service && service->publisherKind == ServiceImpl::REQUEST_RESPONSE_CONTRIBUTION;
-}
-
 }  // namespace
 
 TopicCreationCall::TopicCreationCall(const Tools& tools, Ref<TopicListImpl> list, Settings settings)

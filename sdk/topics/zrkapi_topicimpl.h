@@ -10,6 +10,11 @@
 
 namespace Tarnwell {
 
+// Whether what is published on the service's topics travels as requests: then they have no subscribers.
+inline bool takesContributionRequests(const Ref<ServiceImpl>& service) {
+    return service && service->publisherKind == ServiceImpl::REQUEST_RESPONSE_CONTRIBUTION;
+}
+
 class TopicImpl : public zrkapi_Topic {
 public:
     enum SubscriptionState {
