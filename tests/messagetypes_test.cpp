@@ -2,7 +2,9 @@
 
 #include <sstream>
 
+#include "apiso_connector.h"
 #include "qenat_print.h"
+#include "qimm_aggregateutil.h"
 #include "qutber_berdecoder.h"
 #include "qutber_berencoder.h"
 #include "qutxml_decoder.h"
@@ -73,6 +75,41 @@ TYPED_TEST(MessageType, SurvivesXml) {
                                                                              << buffer.str();
         }
     });
+}
+
+// The record for a member of the type, made from its table; null for what has none.
+const qoxm::RecordDef* recordFor(const qenat::Type& type, qoxm::Schema* schema) {
+    if (type.item) return recordFor(*type.item, schema);
+    if (type.kind != qenat::Kind::SEQUENCE && type.kind != qenat::Kind::CHOICE) return nullptr;
+    qoxm::RecordDef* const record = schema->createRecord(
+        nullptr, type.kind == qenat::Kind::CHOICE ? qoxm::RecordDef::CHOICE : qoxm::RecordDef::SEQUENCE);
+    for (const qenat::Member& member : type.members) {
+        const qoxm::FieldAttributes attributes(qimm::AggregateUtil::elemTypeFor(*member.type),
+                                               member.type->kind == qenat::Kind::NULLABLE);
+        EXPECT_TRUE(
+            record->appendField({attributes, recordFor(*member.type, schema)}, std::string(member.name).c_str()));
+    }
+    return record;
+}
+
+void expectToSurviveAnAggregate(const qenat::Type& type, const void* value, void* result) {
+    const auto schema = std::make_shared<qoxm::Schema>();
+    const qimm::Aggregate aggregate(std::shared_ptr<const qoxm::RecordDef>(schema, recordFor(type, schema.get())));
+    ASSERT_EQ(qimm::toAggregate(aggregate, type, value), 0);
+    ASSERT_EQ(qimm::fromAggregate(type, result, aggregate), 0) << aggregate.asString();
+    ASSERT_TRUE(areEqual(type, value, result)) << aggregate.asString();
+}
+
+// Each value is read into what the one before has left.
+TYPED_TEST(MessageType, SurvivesAnAggregate) {
+    TypeParam result;
+    this->forFilledValues(
+        [&](const TypeParam& value) { expectToSurviveAnAggregate(qenat::typeOf<TypeParam>, &value, &result); });
+}
+
+TEST(ConnectorConfiguration, SurvivesAnAggregate) {
+    apiso::ConnectorConfiguration value{{1, 2, 3, 4}, 5}, result;
+    expectToSurviveAnAggregate(qenat::typeOf<apiso::ConnectorConfiguration>, &value, &result);
 }
 
 template <class T>

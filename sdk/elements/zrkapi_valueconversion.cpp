@@ -6,6 +6,7 @@
 #include <limits>
 #include <ostream>
 
+#include "qenb_numberutil.h"
 #include "zrkapi_datetimetextutil.h"
 #include "zrkapi_errorutil.h"
 #include "zrkapi_textconversionutil.h"
@@ -42,14 +43,6 @@ bool isPossible(size_t alternative, int datatype, Use use) {
     return datatype > 0 && datatype < NUM_DATATYPES && s_uses[alternative][datatype] & use;
 }
 
-// Towards zero; the smallest integer where none can hold the value.
-template <std::integral Integer, std::floating_point Real>
-Integer truncate(Real value) {
-    using Limits = std::numeric_limits<Integer>;
-    constexpr Real beyond = -static_cast<Real>(Limits::min());
-    return value > -beyond && value < beyond ? static_cast<Integer>(value) : Limits::min();
-}
-
 // Calls parse(&number, text) for a text.
 template <class Number, class Parse>
 bool toNumber(Value* value, Use use, Parse parse) {
@@ -60,7 +53,7 @@ bool toNumber(Value* value, Use use, Parse parse) {
         if constexpr (std::same_as<From, std::string>) {
             if (parse(&number, from.c_str()) != 0) return false;
         } else if constexpr (std::integral<Number> && std::floating_point<From>) {
-            number = truncate<Number>(from);
+            number = qenb::NumberUtil::truncate<Number>(from);
             if (use == READ && (number == Limits::min() || number == Limits::max())) return false;
         } else if constexpr (std::is_arithmetic_v<From>) {
             number = static_cast<Number>(from);
@@ -113,7 +106,7 @@ const ConstantImpl* findConstant(const Value& value, const ConstantListImpl& con
     if (constants.datatype != ZRKAPI_DATATYPE_STRING) return constants.findByValue(value);
     const auto toPosition = [](const auto& number) -> int64_t {
         using Number = std::decay_t<decltype(number)>;
-        if constexpr (std::floating_point<Number>) return truncate<int64_t>(number);
+        if constexpr (std::floating_point<Number>) return qenb::NumberUtil::truncate<int64_t>(number);
         if constexpr (std::integral<Number>) return number;
         return -1;
     };

@@ -2,19 +2,15 @@
 
 #include <cerrno>
 #include <cstdlib>
-#include <cstring>
 #include <limits>
+
+#include "qenb_numberutil.h"
+#include "qenb_stringutil.h"
 
 namespace Tarnwell {
 namespace {
 
 enum Result { CONVERTED, REFUSED, OUT_OF_RANGE };
-
-// Never freed: other threads may still convert when the process ends.
-locale_t cLocale() {
-    static const locale_t locale = newlocale(LC_ALL_MASK, "C", nullptr);
-    return locale;
-}
 
 // Calls read(text, &end), which is one of the C library's functions.
 template <class Number, class Read>
@@ -24,7 +20,7 @@ Result toNumber(Number* value, const char* text, Read read) {
     errno = 0;
     const auto number = read(text, &end);
     const bool isInRange = errno != ERANGE;
-    while (isspace_l(static_cast<unsigned char>(*end), cLocale())) ++end;
+    while (qenb::StringUtil::isSpace(*end)) ++end;
     if (*end) return REFUSED;
 
     using Limits = std::numeric_limits<Number>;
@@ -34,8 +30,8 @@ Result toNumber(Number* value, const char* text, Read read) {
     return CONVERTED;
 }
 
-long long readInteger(const char* text, char** end) { return strtoll_l(text, end, 0, cLocale()); }
-double readReal(const char* text, char** end) { return strtod_l(text, end, cLocale()); }
+long long readInteger(const char* text, char** end) { return qenb::NumberUtil::strtoll(text, end, 0); }
+double readReal(const char* text, char** end) { return qenb::NumberUtil::strtod(text, end); }
 
 }  // namespace
 
@@ -50,7 +46,7 @@ int TextConversionUtil::toBool(bool* value, const char* text) {
         bool value;
     } words[] = {{"true", true}, {"yes", true}, {"y", true}, {"false", false}, {"no", false}, {"n", false}};
     for (const auto& row : words) {
-        if (strcasecmp_l(text, row.word, cLocale()) == 0) {
+        if (qenb::StringUtil::areEqualCaseless(text, row.word)) {
             *value = row.value;
             return 0;
         }

@@ -15,9 +15,10 @@ struct Socks5Configuration {
     int proxyTimeoutSeconds = 0;
     int totalTimeoutSeconds = 0;
 
-    ATTRIBUTES(Socks5Configuration) = {
-        ATTRIBUTE(minSourcePort, "MinSourcePort"), ATTRIBUTE(maxSourcePort, "MaxSourcePort"),
-        ATTRIBUTE(proxyTimeoutSeconds, "ProxyTimeoutSeconds"), ATTRIBUTE(totalTimeoutSeconds, "TotalTimeoutSeconds")};
+    ATTRIBUTES(Socks5Configuration) = {ATTRIBUTE(minSourcePort, "MinSourcePort", MAY_LACK),
+                                       ATTRIBUTE(maxSourcePort, "MaxSourcePort", MAY_LACK),
+                                       ATTRIBUTE(proxyTimeoutSeconds, "ProxyTimeoutSeconds", MAY_LACK),
+                                       ATTRIBUTE(totalTimeoutSeconds, "TotalTimeoutSeconds", MAY_LACK)};
 };
 
 struct ConnectorConfiguration {
@@ -25,7 +26,7 @@ struct ConnectorConfiguration {
     int connectionTimeout = 0;  // seconds for the TCP connection; 0: as long as the system tries
 
     ATTRIBUTES(ConnectorConfiguration) = {ATTRIBUTE(socks5, "Socks5"),
-                                          ATTRIBUTE(connectionTimeout, "ConnectionTimeout")};
+                                          ATTRIBUTE(connectionTimeout, "ConnectionTimeout", MAY_LACK)};
 };
 
 class Connector {

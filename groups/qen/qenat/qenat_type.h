@@ -42,7 +42,7 @@ enum class Kind : uint8_t {
     FLOAT,
     DOUBLE,
     STRING,
-    BYTES,  // std::vector<char>
+    BYTES,  // std::vector<char>; its Type is also that of an array
     DATE_TZ,
     TIME_TZ,
     DATETIME_TZ,
@@ -99,6 +99,8 @@ struct Type {
     void* (*make)(void* value, int id) = nullptr;
     // An array without items, a null value, a choice without selection.
     void (*clear)(void* value) = nullptr;
+    // Drops an array's items beyond the length.
+    void (*shorten)(void* value, int length) = nullptr;
     // An array's item, what a nullable value or choice holds, or the base value of a customized type.
     void* (*address)(void* value, int index) = nullptr;
     // Gives a customized type a value of its base type; -1, and no change, where it refuses it.
@@ -232,11 +234,14 @@ consteval Type describe() {
         type.make = [](void* value, int) -> void* { return &static_cast<T*>(value)->emplace(); };
         type.clear = [](void* value) { static_cast<T*>(value)->reset(); };
         type.address = [](void* value, int) -> void* { return &**static_cast<T*>(value); };
-    } else if constexpr (kind == Kind::ARRAY) {
+    } else if constexpr (kind == Kind::ARRAY || kind == Kind::BYTES) {
         type.item = &typeOf<typename Container<T>::Item>;
         type.state = [](const void* value) { return static_cast<int>(static_cast<const T*>(value)->size()); };
         type.make = [](void* value, int) -> void* { return &static_cast<T*>(value)->emplace_back(); };
         type.clear = [](void* value) { static_cast<T*>(value)->clear(); };
+        type.shorten = [](void* value, int length) {
+            for (T& items = *static_cast<T*>(value); std::ssize(items) > length;) items.pop_back();
+        };
         type.address = [](void* value, int index) -> void* { return &(*static_cast<T*>(value))[index]; };
     } else if constexpr (kind == Kind::CHOICE) {
         type.name = T::CLASS_NAME;

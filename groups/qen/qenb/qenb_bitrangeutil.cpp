@@ -11,134 +11,159 @@
 namespace Tarnwell::qenb {
 namespace {
 
-constexpr uint64_t WORD_BITS = 64;
+template <class Word>
+constexpr uint64_t WORD_BITS = 8 * sizeof(Word);
 
-constexpr uint64_t lowBits(int count) { return count == 0 ? 0 : ~uint64_t{0} >> (WORD_BITS - count); }
+template <class Word>
+constexpr Word lowBits(int count) {
+    return count == 0 ? 0 : ~Word{0} >> (WORD_BITS<Word> - count);
+}
 
 // Calls the function with the offset and the number of bits of one piece after the other; none is longer than a word.
-template <class Function>
+template <class Word, class Function>
 void forEachPiece(uint64_t numBits, bool isBackwards, Function function) {
     while (numBits > 0 && isBackwards) {
-        const uint64_t count = std::min(numBits, WORD_BITS);
+        const uint64_t count = std::min(numBits, WORD_BITS<Word>);
         numBits -= count;
         function(numBits, static_cast<int>(count));
     }
-    for (uint64_t offset = 0; offset < numBits; offset += WORD_BITS) {
-        function(offset, static_cast<int>(std::min(numBits - offset, WORD_BITS)));
+    for (uint64_t offset = 0; offset < numBits; offset += WORD_BITS<Word>) {
+        function(offset, static_cast<int>(std::min(numBits - offset, WORD_BITS<Word>)));
     }
 }
 
 // Puts function(target, source) into the target. Where the ranges overlap, no bit is overwritten before it is read.
-template <class Function>
-void combine(BitRange target, ConstBitRange source, uint64_t numBits, Function function) {
+template <class Word, class Function>
+void combine(BasicBitRange<Word> target, BasicBitRange<const Word> source, uint64_t numBits, Function function) {
+    using Util = BasicBitRangeUtil<Word>;
     const auto position = [](const auto& range) {
-        return std::pair(reinterpret_cast<uintptr_t>(range.words + range.index / WORD_BITS), range.index % WORD_BITS);
+        return std::pair(reinterpret_cast<uintptr_t>(range.words + range.index / WORD_BITS<Word>),
+                         range.index % WORD_BITS<Word>);
     };
-    forEachPiece(numBits, position(target) > position(source), [&](uint64_t offset, int count) {
-        const uint64_t result =
-            function(BitRangeUtil::bits(target + offset, count), BitRangeUtil::bits(source + offset, count));
-        BitRangeUtil::setBits(target + offset, result, count);
+    forEachPiece<Word>(numBits, position(target) > position(source), [&](uint64_t offset, int count) {
+        const Word result = function(Util::bits(target + offset, count), Util::bits(source + offset, count));
+        Util::setBits(target + offset, result, count);
     });
 }
 
 }  // namespace
 
-uint64_t BitRangeUtil::bits(ConstBitRange range, int numBits) {
+template <class Word>
+Word BasicBitRangeUtil<Word>::bits(ConstRange range, int numBits) {
     if (numBits == 0) return 0;
-    const uint64_t* const word = range.words + range.index / WORD_BITS;
-    const int shift = static_cast<int>(range.index % WORD_BITS);
-    uint64_t result = word[0] >> shift;
-    if (shift + numBits > 64) result |= word[1] << (WORD_BITS - shift);
-    return result & lowBits(numBits);
+    const Word* const word = range.words + range.index / WORD_BITS<Word>;
+    const int shift = static_cast<int>(range.index % WORD_BITS<Word>);
+    Word result = word[0] >> shift;
+    if (shift + numBits > int{WORD_BITS<Word>}) result |= word[1] << (WORD_BITS<Word> - shift);
+    return result & lowBits<Word>(numBits);
 }
 
-void BitRangeUtil::setBits(BitRange range, uint64_t value, int numBits) {
+template <class Word>
+void BasicBitRangeUtil<Word>::setBits(Range range, Word value, int numBits) {
     if (numBits == 0) return;
-    uint64_t* const word = range.words + range.index / WORD_BITS;
-    const int shift = static_cast<int>(range.index % WORD_BITS);
-    const uint64_t mask = lowBits(numBits);
+    Word* const word = range.words + range.index / WORD_BITS<Word>;
+    const int shift = static_cast<int>(range.index % WORD_BITS<Word>);
+    const Word mask = lowBits<Word>(numBits);
     value &= mask;
     word[0] = (word[0] & ~(mask << shift)) | value << shift;
-    if (shift + numBits > 64) {
-        word[1] = (word[1] & ~(mask >> (WORD_BITS - shift))) | value >> (WORD_BITS - shift);
+    if (shift + numBits > int{WORD_BITS<Word>}) {
+        word[1] = (word[1] & ~(mask >> (WORD_BITS<Word> - shift))) | value >> (WORD_BITS<Word> - shift);
     }
 }
 
-void BitRangeUtil::assign(BitRange range, bool value, uint64_t numBits) {
-    forEachPiece(numBits, false,
-                 [&](uint64_t offset, int count) { setBits(range + offset, value ? ~uint64_t{0} : 0, count); });
+template <class Word>
+void BasicBitRangeUtil<Word>::assign(Range range, bool value, uint64_t numBits) {
+    forEachPiece<Word>(numBits, false,
+                       [&](uint64_t offset, int count) { setBits(range + offset, value ? ~Word{0} : 0, count); });
 }
 
-void BitRangeUtil::toggle(BitRange range, uint64_t numBits) {
-    forEachPiece(numBits, false,
-                 [&](uint64_t offset, int count) { setBits(range + offset, ~bits(range + offset, count), count); });
+template <class Word>
+void BasicBitRangeUtil<Word>::toggle(Range range, uint64_t numBits) {
+    forEachPiece<Word>(numBits, false, [&](uint64_t offset, int count) {
+        setBits(range + offset, ~bits(range + offset, count), count);
+    });
 }
 
-void BitRangeUtil::copy(BitRange target, ConstBitRange source, uint64_t numBits) {
-    combine(target, source, numBits, [](uint64_t, uint64_t bits) { return bits; });
+template <class Word>
+void BasicBitRangeUtil<Word>::copy(Range target, ConstRange source, uint64_t numBits) {
+    combine(target, source, numBits, [](Word, Word bits) { return bits; });
 }
-void BitRangeUtil::andEqual(BitRange target, ConstBitRange source, uint64_t numBits) {
+template <class Word>
+void BasicBitRangeUtil<Word>::andEqual(Range target, ConstRange source, uint64_t numBits) {
     combine(target, source, numBits, std::bit_and());
 }
-void BitRangeUtil::minusEqual(BitRange target, ConstBitRange source, uint64_t numBits) {
-    combine(target, source, numBits, [](uint64_t a, uint64_t b) { return a & ~b; });
+template <class Word>
+void BasicBitRangeUtil<Word>::minusEqual(Range target, ConstRange source, uint64_t numBits) {
+    combine(target, source, numBits, [](Word a, Word b) { return a & ~b; });
 }
-void BitRangeUtil::orEqual(BitRange target, ConstBitRange source, uint64_t numBits) {
+template <class Word>
+void BasicBitRangeUtil<Word>::orEqual(Range target, ConstRange source, uint64_t numBits) {
     combine(target, source, numBits, std::bit_or());
 }
-void BitRangeUtil::xorEqual(BitRange target, ConstBitRange source, uint64_t numBits) {
+template <class Word>
+void BasicBitRangeUtil<Word>::xorEqual(Range target, ConstRange source, uint64_t numBits) {
     combine(target, source, numBits, std::bit_xor());
 }
 
-void BitRangeUtil::swap(BitRange a, BitRange b, uint64_t numBits) {
-    forEachPiece(numBits, false, [&](uint64_t offset, int count) {
-        const uint64_t kept = bits(a + offset, count);
+template <class Word>
+void BasicBitRangeUtil<Word>::swap(Range a, Range b, uint64_t numBits) {
+    forEachPiece<Word>(numBits, false, [&](uint64_t offset, int count) {
+        const Word kept = bits(a + offset, count);
         setBits(a + offset, bits(b + offset, count), count);
         setBits(b + offset, kept, count);
     });
 }
 
-void BitRangeUtil::insert(uint64_t* words, uint64_t length, uint64_t index, uint64_t numBits) {
+template <class Word>
+void BasicBitRangeUtil<Word>::insert(Word* words, uint64_t length, uint64_t index, uint64_t numBits) {
     copy({words, index + numBits}, {words, index}, length - index);
 }
 
-void BitRangeUtil::remove(uint64_t* words, uint64_t length, uint64_t index, uint64_t numBits) {
+template <class Word>
+void BasicBitRangeUtil<Word>::remove(Word* words, uint64_t length, uint64_t index, uint64_t numBits) {
     copy({words, index}, {words, index + numBits}, length - index - numBits);
 }
 
-bool BitRangeUtil::areEqual(ConstBitRange a, ConstBitRange b, uint64_t numBits) {
+template <class Word>
+bool BasicBitRangeUtil<Word>::areEqual(ConstRange a, ConstRange b, uint64_t numBits) {
     bool result = true;
-    forEachPiece(numBits, false, [&](uint64_t offset, int count) {
+    forEachPiece<Word>(numBits, false, [&](uint64_t offset, int count) {
         result = result && bits(a + offset, count) == bits(b + offset, count);
     });
     return result;
 }
 
-uint64_t BitRangeUtil::findLowest(ConstBitRange range, bool value, uint64_t numBits) {
-    for (uint64_t offset = 0; offset < numBits; offset += WORD_BITS) {
-        const int count = static_cast<int>(std::min(numBits - offset, WORD_BITS));
-        const uint64_t found = bits(range + offset, count) ^ (value ? 0 : lowBits(count));
+template <class Word>
+uint64_t BasicBitRangeUtil<Word>::findLowest(ConstRange range, bool value, uint64_t numBits) {
+    for (uint64_t offset = 0; offset < numBits; offset += WORD_BITS<Word>) {
+        const int count = static_cast<int>(std::min(numBits - offset, WORD_BITS<Word>));
+        const Word found = bits(range + offset, count) ^ (value ? 0 : lowBits<Word>(count));
         if (found) return offset + std::countr_zero(found);
     }
     return NOT_FOUND;
 }
 
-uint64_t BitRangeUtil::findHighest(ConstBitRange range, bool value, uint64_t numBits) {
+template <class Word>
+uint64_t BasicBitRangeUtil<Word>::findHighest(ConstRange range, bool value, uint64_t numBits) {
     while (numBits > 0) {
-        const int count = static_cast<int>(std::min(numBits, WORD_BITS));
+        const int count = static_cast<int>(std::min(numBits, WORD_BITS<Word>));
         numBits -= count;
-        const uint64_t found = bits(range + numBits, count) ^ (value ? 0 : lowBits(count));
+        const Word found = bits(range + numBits, count) ^ (value ? 0 : lowBits<Word>(count));
         if (found) return numBits + std::bit_width(found) - 1;
     }
     return NOT_FOUND;
 }
 
-uint64_t BitRangeUtil::count(ConstBitRange range, uint64_t numBits) {
+template <class Word>
+uint64_t BasicBitRangeUtil<Word>::count(ConstRange range, uint64_t numBits) {
     uint64_t result = 0;
-    forEachPiece(numBits, false,
-                 [&](uint64_t offset, int count) { result += std::popcount(bits(range + offset, count)); });
+    forEachPiece<Word>(numBits, false,
+                       [&](uint64_t offset, int count) { result += std::popcount(bits(range + offset, count)); });
     return result;
 }
+
+template struct BasicBitRangeUtil<uint32_t>;
+template struct BasicBitRangeUtil<uint64_t>;
 
 std::ostream& BitRangeUtil::print(std::ostream& stream, const uint64_t* words, uint64_t numBits, int level,
                                   int spacesPerLevel) {

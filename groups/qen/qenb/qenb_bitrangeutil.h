@@ -1,5 +1,5 @@
-// Strings of bits in words of 64: bit i is bit i % 64 of word i / 64. For strings that lie in somebody else's memory or
-// whose ranges are moved; std::bitset and std::vector<bool> serve all others.
+// Strings of bits in words of 64 or 32: bit i is bit i % 64 of word i / 64. For strings that lie in somebody else's
+// memory or whose ranges are moved; std::bitset and std::vector<bool> serve all others.
 #pragma once
 
 #include <cstdint>
@@ -19,40 +19,49 @@ struct BasicBitRange {
 using BitRange = BasicBitRange<uint64_t>;
 using ConstBitRange = BasicBitRange<const uint64_t>;
 
-struct BitRangeUtil {
+template <class Word>
+struct BasicBitRangeUtil {
+    using Range = BasicBitRange<Word>;
+    using ConstRange = BasicBitRange<const Word>;
+
     static constexpr uint64_t NOT_FOUND = ~uint64_t{0};
 
-    // Up to 64 bits as a number.
-    static uint64_t bits(ConstBitRange range, int numBits);
-    static void setBits(BitRange range, uint64_t value, int numBits);
+    // Up to a word of bits as a number.
+    static Word bits(ConstRange range, int numBits);
+    static void setBits(Range range, Word value, int numBits);
 
-    static void assign(BitRange range, bool value, uint64_t numBits);
-    static void toggle(BitRange range, uint64_t numBits);
+    static void assign(Range range, bool value, uint64_t numBits);
+    static void toggle(Range range, uint64_t numBits);
 
     // Both ranges may overlap.
-    static void copy(BitRange target, ConstBitRange source, uint64_t numBits);
-    static void andEqual(BitRange target, ConstBitRange source, uint64_t numBits);
-    static void minusEqual(BitRange target, ConstBitRange source, uint64_t numBits);  // clears the source's set bits
-    static void orEqual(BitRange target, ConstBitRange source, uint64_t numBits);
-    static void xorEqual(BitRange target, ConstBitRange source, uint64_t numBits);
+    static void copy(Range target, ConstRange source, uint64_t numBits);
+    static void andEqual(Range target, ConstRange source, uint64_t numBits);
+    static void minusEqual(Range target, ConstRange source, uint64_t numBits);  // clears the source's set bits
+    static void orEqual(Range target, ConstRange source, uint64_t numBits);
+    static void xorEqual(Range target, ConstRange source, uint64_t numBits);
 
-    static void swap(BitRange a, BitRange b, uint64_t numBits);  // which must not overlap
+    static void swap(Range a, Range b, uint64_t numBits);  // which must not overlap
 
     // Open and close a gap in a string of so many bits. The bits of a new gap keep their values.
-    static void insert(uint64_t* words, uint64_t length, uint64_t index, uint64_t numBits);
-    static void remove(uint64_t* words, uint64_t length, uint64_t index, uint64_t numBits);
+    static void insert(Word* words, uint64_t length, uint64_t index, uint64_t numBits);
+    static void remove(Word* words, uint64_t length, uint64_t index, uint64_t numBits);
 
-    static bool areEqual(ConstBitRange a, ConstBitRange b, uint64_t numBits);
+    static bool areEqual(ConstRange a, ConstRange b, uint64_t numBits);
 
     // How far behind the range's start the first or last bit of this value stands.
-    static uint64_t findLowest(ConstBitRange range, bool value, uint64_t numBits);
-    static uint64_t findHighest(ConstBitRange range, bool value, uint64_t numBits);
+    static uint64_t findLowest(ConstRange range, bool value, uint64_t numBits);
+    static uint64_t findHighest(ConstRange range, bool value, uint64_t numBits);
 
-    static bool isAny(ConstBitRange range, bool value, uint64_t numBits) {
+    static bool isAny(ConstRange range, bool value, uint64_t numBits) {
         return findLowest(range, value, numBits) != NOT_FOUND;
     }
-    static uint64_t count(ConstBitRange range, uint64_t numBits);  // of the set ones
+    static uint64_t count(ConstRange range, uint64_t numBits);  // of the set ones
+};
 
+extern template struct BasicBitRangeUtil<uint32_t>;
+extern template struct BasicBitRangeUtil<uint64_t>;
+
+struct BitRangeUtil : BasicBitRangeUtil<uint64_t> {
     // In hexadecimal between brackets, the highest word first.
     static std::ostream& print(std::ostream& stream, const uint64_t* words, uint64_t numBits, int level = 0,
                                int spacesPerLevel = 4);

@@ -36,7 +36,8 @@ constexpr DurationUnit s_timeUnits[] = {{'H', 3'600}, {'M', 60}, {'S', 1}};
 // Reads the parts one after the other. Each function is false where its part doesn't stand next.
 class Reader {
 public:
-    explicit Reader(std::string_view text) : d_next(text.data()), d_end(text.data() + text.size()) {}
+    Reader(std::string_view text, Iso8601ReadOptions options)
+        : d_next(text.data()), d_end(text.data() + text.size()), d_options(options) {}
 
     bool readDate(Date* date) {
         int year = 0, month = 0, day = 0;
@@ -53,9 +54,10 @@ public:
     bool readTime(int64_t* microseconds, bool* is24) {
         int hour = 0, minute = 0, second = 0, fraction = 0;
         if (!readDigits(2, &hour) || !skip(':') || !readDigits(2, &minute) || !skip(':') || !readDigits(2, &second) ||
-            !readFraction<6>(&fraction)) {
+            !(d_options.roundsToMilliseconds ? readFraction<3>(&fraction) : readFraction<6>(&fraction))) {
             return false;
         }
+        if (d_options.roundsToMilliseconds) fraction *= 1000;
         *is24 = hour == 24;
         *microseconds = hour * MICROSECONDS_PER_HOUR + minute * MICROSECONDS_PER_MINUTE +
                         second * MICROSECONDS_PER_SECOND + fraction;
@@ -70,7 +72,7 @@ public:
         if (sign != 'Z' && sign != 'z') {
             int hours = 0, minutes = 0;
             if ((sign != '+' && sign != '-') || !readDigits(2, &hours)) return false;
-            skip(':');
+            if (!skip(':') && d_options.isStrict) return false;
             if (!readDigits(2, &minutes) || hours > 23 || minutes > 59) return false;
             *offset = (sign == '-' ? -1 : 1) * (hours * 60 + minutes);
         }
@@ -96,6 +98,8 @@ public:
         return true;
     }
 
+    bool skipIfLax(char expected) { return !d_options.isStrict && skip(expected); }
+
 private:
     static bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
@@ -114,7 +118,7 @@ private:
     // Optional. In units of its last place, rounded half up.
     template <int NUM_PLACES>
     bool readFraction(int* fraction) {
-        if (!skip('.') && !skip(',')) return true;
+        if (!skip('.') && !skipIfLax(',')) return true;
         const char* const digits = d_next;
         d_next = std::find_if_not(digits, d_end, [](char character) { return isDigit(character); });
         const auto digit = [&](int place) { return place < d_next - digits ? digits[place] - '0' : 0; };
@@ -145,6 +149,7 @@ private:
 
     const char* d_next;
     const char* d_end;
+    Iso8601ReadOptions d_options;
 };
 
 }  // namespace
@@ -204,8 +209,8 @@ int Iso8601Util::generateZone(char* buffer, int offset, const Configuration& con
     return int(writeOffset(buffer, offset, configuration.omitColonInZoneDesignator() ? "" : ":") - buffer);
 }
 
-int Iso8601Util::parse(DateTz* result, std::string_view text) {
-    Reader reader(text);
+int Iso8601Util::parse(DateTz* result, std::string_view text, ReadOptions options) {
+    Reader reader(text, options);
     Date date;
     int offset = 0;
     if (!reader.readDate(&date) || !reader.readZone(&offset)) return -1;
@@ -213,8 +218,8 @@ int Iso8601Util::parse(DateTz* result, std::string_view text) {
     return 0;
 }
 
-int Iso8601Util::parse(TimeTz* result, std::string_view text) {
-    Reader reader(text);
+int Iso8601Util::parse(TimeTz* result, std::string_view text, ReadOptions options) {
+    Reader reader(text, options);
     int64_t microseconds = 0;
     bool is24 = false;
     int offset = 0;
@@ -223,14 +228,15 @@ int Iso8601Util::parse(TimeTz* result, std::string_view text) {
     return 0;
 }
 
-int Iso8601Util::parse(DatetimeTz* result, std::string_view text) {
-    Reader reader(text);
+int Iso8601Util::parse(DatetimeTz* result, std::string_view text, ReadOptions options) {
+    Reader reader(text, options);
     Date date;
     int64_t microseconds = 0;
     bool is24 = false;
     int offset = 0;
-    if (!reader.readDate(&date) || !(reader.skip('T') || reader.skip('t')) || !reader.readTime(&microseconds, &is24) ||
-        !reader.readZone(&offset) || (is24 && offset)) {
+    if (!reader.readDate(&date) || !(reader.skip('T') || reader.skipIfLax('t')) ||
+        !reader.readTime(&microseconds, &is24) || !reader.readZone(&offset) ||
+        (is24 && offset && !options.takesDatetimeAt24WithOffset)) {
         return -1;
     }
     const bool isNextDay = !is24 && microseconds >= MICROSECONDS_PER_DAY;
@@ -240,24 +246,24 @@ int Iso8601Util::parse(DatetimeTz* result, std::string_view text) {
     return 0;
 }
 
-int Iso8601Util::parse(Date* result, std::string_view text) {
+int Iso8601Util::parse(Date* result, std::string_view text, ReadOptions options) {
     DateTz value;
-    if (parse(&value, text)) return -1;
+    if (parse(&value, text, options)) return -1;
     *result = value.local();
     return 0;
 }
 
-int Iso8601Util::parse(Time* result, std::string_view text) {
+int Iso8601Util::parse(Time* result, std::string_view text, ReadOptions options) {
     TimeTz value;
-    if (parse(&value, text)) return -1;
+    if (parse(&value, text, options)) return -1;
     *result = value.local();
     if (value.offset()) result->addMinutes(-value.offset());
     return 0;
 }
 
-int Iso8601Util::parse(Datetime* result, std::string_view text) {
+int Iso8601Util::parse(Datetime* result, std::string_view text, ReadOptions options) {
     DatetimeTz value;
-    if (parse(&value, text)) return -1;
+    if (parse(&value, text, options)) return -1;
     Datetime utc = value.local();
     if (value.offset() && utc.addMicrosecondsIfValid(-value.offset() * MICROSECONDS_PER_MINUTE)) return -1;
     *result = utc;
@@ -265,7 +271,7 @@ int Iso8601Util::parse(Datetime* result, std::string_view text) {
 }
 
 int Iso8601Util::parse(qors::TimeInterval* duration, std::string_view text) {
-    return Reader(text).readDuration(duration) ? 0 : -1;
+    return Reader(text, {}).readDuration(duration) ? 0 : -1;
 }
 
 std::ostream& Iso8601UtilConfiguration::print(std::ostream& stream, int level, int spacesPerLevel) const {

@@ -10,7 +10,7 @@
 
 namespace Tarnwell::qent {
 
-// How to write; every form is read.
+// How to write.
 class Iso8601UtilConfiguration {
 public:
     constexpr int fractionalSecondPrecision() const { return d_fractionalSecondPrecision; }
@@ -36,8 +36,16 @@ private:
 // The four values alone.
 std::ostream& operator<<(std::ostream& stream, const Iso8601UtilConfiguration& configuration);
 
+// How to read.
+struct Iso8601ReadOptions {
+    bool isStrict = false;  // refuses a decimal comma, a small 't' and a zone without colon
+    bool roundsToMilliseconds = false;
+    bool takesDatetimeAt24WithOffset = false;
+};
+
 struct Iso8601Util {
     using Configuration = Iso8601UtilConfiguration;
+    using ReadOptions = Iso8601ReadOptions;
 
     static constexpr int MAX_LENGTH = 38;
 
@@ -68,12 +76,12 @@ struct Iso8601Util {
 
     // The text must be of the one form from its first to its last character; else -1, and the result stays as it is. A
     // time without an offset type is turned into UTC by the zone of its text; a date isn't.
-    [[nodiscard]] static int parse(Date* result, std::string_view text);
-    [[nodiscard]] static int parse(Time* result, std::string_view text);
-    [[nodiscard]] static int parse(Datetime* result, std::string_view text);
-    [[nodiscard]] static int parse(DateTz* result, std::string_view text);
-    [[nodiscard]] static int parse(TimeTz* result, std::string_view text);
-    [[nodiscard]] static int parse(DatetimeTz* result, std::string_view text);
+    [[nodiscard]] static int parse(Date* result, std::string_view text, ReadOptions options = {});
+    [[nodiscard]] static int parse(Time* result, std::string_view text, ReadOptions options = {});
+    [[nodiscard]] static int parse(Datetime* result, std::string_view text, ReadOptions options = {});
+    [[nodiscard]] static int parse(DateTz* result, std::string_view text, ReadOptions options = {});
+    [[nodiscard]] static int parse(TimeTz* result, std::string_view text, ReadOptions options = {});
+    [[nodiscard]] static int parse(DatetimeTz* result, std::string_view text, ReadOptions options = {});
     [[nodiscard]] static int parse(qors::TimeInterval* duration, std::string_view text);
 
 private:

@@ -30,3 +30,29 @@ TEST(ParseUtil, readsTheWidestNumbers) {
     EXPECT_EQ(magnitude, UINT64_MAX);
     EXPECT_EQ(text, "z");
 }
+
+TEST(ParseUtil, readsEscapesAndQuotedCharacters) {
+    const struct {
+        std::string_view text;
+        char character;  // 0: it fails
+    } cases[] = {{"'a'", 'a'},     {R"('\'')", '\''}, {R"('\x41')", 'A'}, {R"('\101')", 'A'},
+                 {R"('\777')", 0}, {R"('\q')", 0},    {"''", 0},          {"'a", 0}};
+    for (auto [text, expected] : cases) {
+        char character = 0;
+        EXPECT_EQ(ParseUtil::parseQuotedChar(&text, &character), expected == 0);
+        EXPECT_EQ(character, expected);
+    }
+    std::string text = R"(a\t\777\x\)";
+    ParseUtil::unescape(&text);
+    EXPECT_EQ(text, "a\t?7\\x\\");
+}
+
+TEST(ParseUtil, readsWords) {
+    std::string_view text = "_a1 nUllnil";
+    std::string identifier;
+    EXPECT_EQ(
+        ParseUtil::parseIdentifier(&text, &identifier) + ParseUtil::match(&text, " ") + ParseUtil::parseNull(&text), 0);
+    EXPECT_EQ(ParseUtil::parseNull(&text), 1);
+    EXPECT_EQ(identifier + std::string(text), "_a1il");
+    EXPECT_FALSE(ParseUtil::isIdentifier("1a") || ParseUtil::isIdentifier("a-") || ParseUtil::isIdentifier(""));
+}

@@ -52,7 +52,7 @@ void appendText(std::string* text, const T& value) {
         text->push_back(value);
     } else if constexpr (std::integral<T>) {
         char digits[20];
-        text->append(digits, std::to_chars(digits, std::end(digits), value).ptr);
+        text->append(digits, size_t(std::to_chars(digits, std::end(digits), value).ptr - digits));
     } else if constexpr (std::convertible_to<const T&, const char*>) {
         if (const char* characters = value) text->append(characters);
     } else if constexpr (std::convertible_to<const T&, std::string_view>) {

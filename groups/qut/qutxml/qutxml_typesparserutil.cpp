@@ -1,7 +1,5 @@
 #include "qutxml_typesparserutil.h"
 
-#include <locale.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
@@ -10,6 +8,7 @@
 #include <limits>
 #include <string>
 
+#include "qenb_numberutil.h"
 #include "qenb_stringutil.h"
 #include "qendfp_decimalutil.h"
 #include "qent_iso8601util.h"
@@ -67,10 +66,9 @@ int parseInteger(int64_t* value, std::string_view text) {
 
 int parseReal(double* value, const std::string& text, bool isDecimal) {
     if (text.empty() || (isDecimal && text.find_first_not_of("+-.0123456789") != text.npos)) return -1;
-    static const locale_t locale = newlocale(LC_ALL_MASK, "C", nullptr);  // whatever the host program has set
     char* end = nullptr;
     errno = 0;
-    *value = strtod_l(text.c_str(), &end, locale);
+    *value = qenb::NumberUtil::strtod(text.c_str(), &end);
     const bool isTooLarge = errno == ERANGE && std::abs(*value) > 1;
     return end == text.c_str() + text.size() && !isTooLarge ? 0 : -1;
 }
