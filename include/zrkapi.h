@@ -6,8 +6,7 @@
  *
  * What holds everywhere:
  * - Functions that return a code return 0 on success. On failure zrkapi_getLastErrorDescription tells the calling
- *   thread why, and nothing has been changed or written. What the library can't do yet returns
- *   ZRKAPI_ERROR_UNSUPPORTED_OPERATION.
+ *   thread why, and nothing has been changed or written.
  * - Whatever a function named _create or _duplicate returns belongs to the caller, who gives it back with _destroy or
  *   _release. All other handles and texts are borrowed, unless it says otherwise. They live as long as the object that
  *   they came from, texts only until that is changed.
@@ -15,7 +14,9 @@
  * - Sessions, events, messages, event queues, dispatchers, identities and names may be used by any number of threads at
  *   once; options, lists and requests by one thread at a time.
  * - A null handle is refused, with ZRKAPI_ERROR_ILLEGAL_ARG or, where no code is returned, with null or 0. Functions
- *   named _destroy or _release ignore it. */
+ *   named _destroy or _release ignore it.
+ * - "A SERVICE_STATUS event" is one of type ZRKAPI_EVENTTYPE_SERVICE_STATUS, and so on. Names such as "ServiceOpened"
+ *   are the types of messages. */
 #ifndef INCLUDED_ZRKAPI_H
 #define INCLUDED_ZRKAPI_H
 
@@ -344,13 +345,13 @@ void zrkapi_SessionOptions_setMaxPendingRequests(zrkapi_SessionOptions* options,
 int zrkapi_SessionOptions_maxPendingRequests(zrkapi_SessionOptions* options);
 
 /* How many events may wait for the program; default 10000. When there are more, subscription data is dropped, and an
- * event says how much. */
+ * ADMIN event says how much: "DataLoss". Nothing else is ever dropped. */
 void zrkapi_SessionOptions_setMaxEventQueueSize(zrkapi_SessionOptions* options, size_t size);
 size_t zrkapi_SessionOptions_maxEventQueueSize(zrkapi_SessionOptions* options);
 
-/* How full that queue is, as a fraction of its size, when an event warns of a slow consumer, and when another one takes
- * the warning back. The high mark is above 0 and at most 1, default 0.75; the low mark at least 0 and below 1, default
- * 0.5. Whether they fit together is checked when a session starts. */
+/* How full that queue is, as a fraction of its size, when an ADMIN event brings "SlowConsumerWarning", and when another
+ * one brings "SlowConsumerWarningCleared". The high mark is above 0 and at most 1, default 0.75; the low mark at least
+ * 0 and below 1, default 0.5. Whether they fit together is checked when a session starts. */
 int zrkapi_SessionOptions_setSlowConsumerWarningHiWaterMark(zrkapi_SessionOptions* options, float fraction);
 float zrkapi_SessionOptions_slowConsumerWarningHiWaterMark(zrkapi_SessionOptions* options);
 int zrkapi_SessionOptions_setSlowConsumerWarningLoWaterMark(zrkapi_SessionOptions* options, float fraction);
@@ -460,7 +461,8 @@ int zrkapi_EventQueue_purge(zrkapi_EventQueue* queue);
  * The threads that call event handlers. A session without a dispatcher has one thread of its own; a dispatcher gives it
  * more, or lets several sessions share a few. */
 
-/* With at most so many threads, and at least one. They come as they are needed, and go after 10 s without work. */
+/* With at most so many threads, and at least one. The first stays from the start on; others come as they are needed,
+ * and go after 10 s without work. */
 zrkapi_EventDispatcher* zrkapi_EventDispatcher_create(size_t numThreads);
 
 /* Sessions keep the dispatcher for as long as they need it. */
@@ -476,8 +478,9 @@ int zrkapi_EventDispatcher_stop(zrkapi_EventDispatcher* dispatcher);
 int zrkapi_EventDispatcher_dispatchEvents(zrkapi_EventDispatcher* dispatcher);
 
 /* ---- Sessions ----
- * A session goes through its life once: created, started, stopped. The first events tell of connections, until a
- * message "SessionStarted" or "SessionStartupFailure" comes; the last one carries "SessionTerminated" or the failure.
+ * A session goes through its life once: created, started, stopped. SESSION_STATUS events tell of it: "SessionStarted"
+ * or "SessionStartupFailure", and "SessionConnectionUp" and "SessionConnectionDown" for each connection. The last of
+ * all events carries "SessionTerminated" or the failure.
  * Functions that need the network return ZRKAPI_ERROR_ILLEGAL_STATE unless the session is started.
  *
  * Requests and subscriptions move to another connection by themselves. "ServiceDown" and "ServiceUp" tell which parts
@@ -488,8 +491,14 @@ int zrkapi_EventDispatcher_dispatchEvents(zrkapi_EventDispatcher* dispatcher);
  * whose behalf a call is made, and may be null. Events go to the queue that is named, or to the session's own for null.
  * A label is a text for the network's own records; null and 0 for none. */
 
-/* Runs on a thread of the dispatcher. The handler owns the event and releases it. A session's status events come one at
- * a time and in order, and so do its data; a dispatcher with several threads may bring one of each at once. */
+/* Runs on a thread of the dispatcher. The handler owns the event and releases it. Ticks, snapshots and what is told of
+ * subscriptions come one at a time and in order, and so do all other events; a dispatcher with several threads may
+ * bring one of each kind at once.
+ *
+ * A handler may call the library, also functions that wait for the network, such as zrkapi_Session_openService, and may
+ * wait on an event queue of the program's own: connections are served by other threads, and the session's events pile
+ * up meanwhile. It must not wait for a later event of its own session, nor let an exception out. It can't wait for the
+ * end of its session or dispatcher: see their functions _stop and _destroy. */
 typedef void (*zrkapi_EventHandler)(zrkapi_Event* event, zrkapi_Session* session, void* userData);
 
 /* Null options are the defaults. Without a handler the program reads the events with zrkapi_Session_nextEvent; the
@@ -522,43 +531,50 @@ int zrkapi_Session_nextEvent(zrkapi_Session* session, zrkapi_Event** event, unsi
 /* 0 with an event, which the caller releases; 1 when there is none; -1 in a session with a handler. */
 int zrkapi_Session_tryNextEvent(zrkapi_Session* session, zrkapi_Event** event);
 
-/* Subscribes to every entry of the list. The services are opened if need be. What becomes of each subscription is told
- * by events. */
+/* Subscribes to every entry of the list. The services are opened if need be. SUBSCRIPTION_STATUS events bring
+ * "SubscriptionFailure" for an entry, or "SubscriptionStarted" and, should it end before the session does,
+ * "SubscriptionTerminated". Between these two come its SUBSCRIPTION_DATA events. "SubscriptionStreamsDeactivated" and
+ * "SubscriptionStreamsActivated" say when data can't flow, as without a connection, and when it can. */
 int zrkapi_Session_subscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, zrkapi_Identity* identity,
                              const char* label, int labelLength);
 
-/* Changes the subscriptions that have the ids of the list to its strings, without a gap. The resubscription id comes
- * back in the messages about it. */
+/* Changes the subscriptions that have the ids of the list to its strings, without a gap. A SUBSCRIPTION_STATUS event
+ * brings "SubscriptionStarted" again, or "SubscriptionFailure" for a change that was refused. The resubscription id
+ * comes back in these messages. */
 int zrkapi_Session_resubscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, const char* label,
                                int labelLength);
 int zrkapi_Session_resubscribeWithId(zrkapi_Session* session, zrkapi_SubscriptionList* list, int resubscriptionId,
                                      const char* label, int labelLength);
 
-/* Ends the subscriptions that have the ids of the list. Events that wait already still come. The label isn't used. */
+/* Ends the subscriptions that have the ids of the list. Events that wait already still come, and then
+ * "SubscriptionTerminated" with the category CANCELED; "SubscriptionFailure" for one that hadn't started. The label
+ * isn't used. */
 int zrkapi_Session_unsubscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, const char* label,
                                int labelLength);
 
-/* Ends whatever is open under these ids, requests and subscriptions alike; unknown ids are skipped. The label isn't
- * used. */
+/* Ends whatever is open under these ids: a subscription as zrkapi_Session_unsubscribe does, a request without a further
+ * event. Events that wait already still come. Unknown ids are skipped. The label isn't used. */
 int zrkapi_Session_cancel(zrkapi_Session* session, const zrkapi_CorrelationId* ids, size_t count, const char* label,
                           int labelLength);
 
-/* Sends a request, which stays the caller's and may be sent again. The answer is any number of events of type
- * ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE and one ZRKAPI_EVENTTYPE_RESPONSE, or a ZRKAPI_EVENTTYPE_REQUEST_STATUS. */
+/* Sends a request, which stays the caller's and may be sent again. Any number of PARTIAL_RESPONSE events follow, and
+ * then one RESPONSE event, or a REQUEST_STATUS event with "RequestFailure". With that last event the id is free
+ * again. */
 int zrkapi_Session_sendRequest(zrkapi_Session* session, zrkapi_Request* request, zrkapi_CorrelationId* id,
                                zrkapi_Identity* identity, zrkapi_EventQueue* queue, const char* label, int labelLength);
 
-/* A template asks for the present state of a topic, again and again, without the cost of subscribing each time. The id
- * of the template is that of the events about its own state; each sending has another. The caller releases the
- * template.
- */
+/* A template asks for the present state of a topic, again and again, without the cost of subscribing each time. The
+ * caller releases it. ADMIN events tell of its state under its id: "RequestTemplateAvailable", "RequestTemplatePending"
+ * while it has lost its stream, and at last "RequestTemplateTerminated". Each sending has an id of its own, and is
+ * answered like zrkapi_Session_sendRequest. Where no connected server can serve snapshots, the creation is refused with
+ * ZRKAPI_ERROR_UNSUPPORTED_OPERATION. */
 int zrkapi_Session_createSnapshotRequestTemplate(zrkapi_RequestTemplate** requestTemplate, zrkapi_Session* session,
                                                  const char* subscription, zrkapi_Identity* identity,
                                                  zrkapi_CorrelationId* id);
 int zrkapi_Session_sendRequestTemplate(zrkapi_Session* session, zrkapi_RequestTemplate* requestTemplate,
                                        zrkapi_CorrelationId* id);
 
-/* Subscribes, under this id, to news about the state of a service. */
+/* Subscribes, under this id, to news about the state of a service; events follow as for zrkapi_Session_subscribe. */
 int zrkapi_Session_setStatusCorrelationId(zrkapi_Session* session, zrkapi_Service* service, zrkapi_Identity* identity,
                                           const zrkapi_CorrelationId* id);
 
@@ -572,7 +588,8 @@ int zrkapi_AbstractSession_cancel(zrkapi_AbstractSession* session, const zrkapi_
                                   const char* label, int labelLength);
 
 /* Makes a service, such as "//zrk/refdata", ready for use. The first form returns when that is done or has failed, the
- * other one at once, and an event tells the outcome. */
+ * other one at once. For both a SERVICE_STATUS event brings "ServiceOpened" or "ServiceOpenFailure". Later ones bring
+ * "ServiceDown" when no connection offers its subscriptions or an operation, and "ServiceUp" when one does again. */
 int zrkapi_AbstractSession_openService(zrkapi_AbstractSession* session, const char* serviceName);
 int zrkapi_Session_openService(zrkapi_Session* session, const char* serviceName);
 int zrkapi_AbstractSession_openServiceAsync(zrkapi_AbstractSession* session, const char* serviceName,
@@ -1182,7 +1199,12 @@ int zrkapi_EventFormatter_appendElement(zrkapi_EventFormatter* formatter);
 /* ---- Provider sessions ----
  * Sessions of programs that publish: they register services, create topics, publish events on them and answer requests.
  * What they share with other sessions is done through zrkapi_ProviderSession_getAbstractSession. Where a function has a
- * form named Async, that one returns at once, and an event brings the result. */
+ * form named Async, that one returns at once, and an event brings the result. All that is said of a zrkapi_EventHandler
+ * holds for their handlers.
+ *
+ * TOPIC_STATUS events tell of subscribers: "TopicSubscribed" of a topic's first one, also before the topic is created,
+ * and "TopicUnsubscribed" when the last has gone; for a created topic with "TopicActivated" and "TopicDeactivated".
+ * "TopicRecap" asks for a recap under the id that it carries. */
 
 enum { ZRKAPI_RESOLVEMODE_DONT_REGISTER_SERVICES = 0, ZRKAPI_RESOLVEMODE_AUTO_REGISTER_SERVICES = 1 };
 typedef void (*zrkapi_ProviderEventHandler)(zrkapi_Event* event, zrkapi_ProviderSession* session, void* userData);
@@ -1234,14 +1256,16 @@ int zrkapi_ProviderSession_activateSubServiceCodeRange(zrkapi_ProviderSession* s
 int zrkapi_ProviderSession_deactivateSubServiceCodeRange(zrkapi_ProviderSession* session, const char* serviceName,
                                                          int begin, int end);
 
-/* Resolves the topics of a list, which then has the results. The mode says whether services that aren't registered yet
- * are registered on the way. The identity may be null. */
+/* Resolves the topics of a list, which then has the results. RESOLUTION_STATUS events bring "ResolutionSuccess" or
+ * "ResolutionFailure" for each, under its id. The mode says whether services that aren't registered yet are registered
+ * on the way. The identity may be null. */
 int zrkapi_ProviderSession_resolve(zrkapi_ProviderSession* session, zrkapi_ResolutionList* list, int resolveMode,
                                    zrkapi_Identity* identity);
 int zrkapi_ProviderSession_resolveAsync(zrkapi_ProviderSession* session, zrkapi_ResolutionList* list, int resolveMode,
                                         zrkapi_Identity* identity);
 
-/* Creates the topics of a list, which then has the results; otherwise like zrkapi_ProviderSession_resolve. */
+/* Creates the topics of a list, which then has the results; otherwise like zrkapi_ProviderSession_resolve. TOPIC_STATUS
+ * events bring "TopicCreated" or "TopicCreateFailure" for each, and "TopicActivated" when one has subscribers. */
 int zrkapi_ProviderSession_createTopics(zrkapi_ProviderSession* session, zrkapi_TopicList* list, int resolveMode,
                                         zrkapi_Identity* identity);
 int zrkapi_ProviderSession_createTopicsAsync(zrkapi_ProviderSession* session, zrkapi_TopicList* list, int resolveMode,
@@ -1260,10 +1284,12 @@ int zrkapi_ProviderSession_getTopic(zrkapi_ProviderSession* session, zrkapi_Mess
 int zrkapi_ProviderSession_createServiceStatusTopic(zrkapi_ProviderSession* session, zrkapi_Service* service,
                                                     zrkapi_Topic** topic);
 
-/* Gives topics back. Null entries are skipped. */
+/* Takes back one creation of each topic. With the last one a TOPIC_STATUS event brings "TopicDeleted", after
+ * "TopicDeactivated" if the topic was active. The handles stay the caller's to destroy. Null entries are skipped. */
 int zrkapi_ProviderSession_deleteTopics(zrkapi_ProviderSession* session, zrkapi_Topic** topics, size_t count);
 
-/* Ends the subscriptions to these topics; the subscribers get the text as the reason. Null entries are skipped. */
+/* Deletes the topics like zrkapi_ProviderSession_deleteTopics, and ends the subscriptions to those that are deleted by
+ * that; the subscribers get the text as the reason. */
 int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession* session, zrkapi_Topic** topics,
                                                           size_t count, const char* message);
 
@@ -1272,7 +1298,9 @@ int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession
  * published again. Any threads may publish at once. */
 int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event* event);
 
-/* Answers a request. A partial response, 1, lets more follow; 0 ends the request. */
+/* Answers a request that came in a REQUEST event. A partial response, 1, lets more follow; 0 ends the request. Waits
+ * while the server is far behind with reading. The event stays the caller's. A request that needs no answer any more
+ * ends with a REQUEST_STATUS event: "RequestFailure", of the category CANCELED. */
 int zrkapi_ProviderSession_sendResponse(zrkapi_ProviderSession* session, zrkapi_Event* event, int isPartialResponse);
 
 /* Waits at most so many milliseconds until everything published has been sent, contributions too; writes 1 if it has,
@@ -1358,7 +1386,7 @@ int zrkapi_ResolutionList_add(zrkapi_ResolutionList* list, const char* topic, co
 int zrkapi_ResolutionList_addFromMessage(zrkapi_ResolutionList* list, zrkapi_Message* message,
                                          const zrkapi_CorrelationId* id);
 
-/* An attribute to resolve with the topics. None is resolved yet: asked for an attribute, the list gives null. */
+/* An attribute to resolve with the topics. None is ever resolved: asked for an attribute, the list gives null. */
 int zrkapi_ResolutionList_addAttribute(zrkapi_ResolutionList* list, zrkapi_Name* attribute);
 
 /* The number of entries. */

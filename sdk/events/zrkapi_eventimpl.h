@@ -8,7 +8,7 @@ namespace Tarnwell {
 // Keeps its event.
 class MessageIteratorImpl : public zrkapi_MessageIterator {
 public:
-    // The next message, which the event keeps; null at the end and ever after.
+    // The next message, valid until the next call unless the caller keeps it; null at the end and ever after.
     virtual zrkapi_Message* next() = 0;
 };
 
