@@ -413,7 +413,6 @@ TEST(Tick, showsItsFieldsInTheLogAndItsFaultsOnceAMinute) {
     for (const Message& message : session.next(20)) EXPECT_EQ(message["venue"].string(), "Harbour");
     EXPECT_EQ(log.recordsWith("Invalid time offset wire value: 1441").size(), 1u);
     EXPECT_THAT(log.recordsWith("CLASSIC_HYBRID"), testing::Contains(HasSubstr("Harbour")));
-    EXPECT_THAT(log.recordsWith("not built"), IsEmpty());
 }
 
 // ---- The example

@@ -59,10 +59,6 @@ int fail(int code, const char* format, ...) {
     return code;
 }
 
-int notBuilt(const char* functionName) {
-    return fail(ZRKAPI_ERROR_UNSUPPORTED_OPERATION, "%s is not built yet", functionName);
-}
-
 }  // namespace Tarnwell
 
 using namespace Tarnwell;

@@ -8,7 +8,4 @@ namespace Tarnwell {
 // Keeps the code and the formatted text, at most 511 characters, as the thread's last error; returns the code.
 int fail(int code, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-// The answer of an exported function whose work doesn't exist yet.
-int notBuilt(const char* functionName);
-
 }  // namespace Tarnwell

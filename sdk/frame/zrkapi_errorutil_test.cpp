@@ -40,11 +40,6 @@ TEST(LastError, cutsLongTexts) {
     EXPECT_EQ(zrkapi_getErrorInfo(nullptr, 6), ZRKAPI_ERROR_ILLEGAL_ARG);
 }
 
-TEST(NotBuilt, saysSo) {
-    EXPECT_EQ(notBuilt("zrkapi_Session_create"), ZRKAPI_ERROR_UNSUPPORTED_OPERATION);
-    EXPECT_STREQ(zrkapi_getLastErrorDescription(0x80013), "zrkapi_Session_create is not built yet");
-}
-
 TEST(Exported, turnsExceptionsIntoErrors) {
     EXPECT_EQ(exported([]() -> int { throw std::bad_alloc(); }), ZRKAPI_ERROR_INTERNAL_ERROR);
     EXPECT_STREQ(zrkapi_getLastErrorDescription(6), "std::bad_alloc");
