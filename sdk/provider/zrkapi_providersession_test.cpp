@@ -4,6 +4,7 @@
 
 #include "zrkapi_providersessionimpl.h"
 #include "zrkapi_testplatformproxy.h"
+#include "zrkapi_testsessionobjects.h"
 #include "zrkapi_testutil.h"
 
 using namespace Tarnwell;
@@ -94,4 +95,8 @@ TEST(ProviderSession, announcesItselfAsAPublisherLikeNoOther) {
         ids.insert(network->features.substr(network->features.find("ID: "), 36));
     }
     EXPECT_EQ(ids.size(), 2u);
+}
+
+TEST(SessionObject, callsTheFunctionsOfAProviderSession) {
+    objects::testSessionObject<objects::ProviderSession>(zrkapi_ProviderSession_create);
 }

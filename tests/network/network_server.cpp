@@ -72,14 +72,14 @@ void Server::listen() {
     options.backlog = 1000;
     options.socketOptions.reuseAddress = true;
     options.socketOptions.tcpNoDelay = true;
-    d_listener = std::make_shared<qavmt::Listener>(0, options, &eventManager(), this);
+    d_listener = std::make_shared<qavmt::Listener>(0, options, &eventManager(), &d_door);
     int errorCode = 0;
     if (d_listener->open(&errorCode) == 0 && d_services.scheduler.start() == 0) return;
     std::cerr << "The simulated network can't start on port " << settings().port << ": " << strerror(errorCode) << '\n';
     std::_Exit(1);
 }
 
-void Server::onAccepted(qavmt::Listener&, std::unique_ptr<qavso::StreamSocket> socket) {
+void Server::onAccepted(std::unique_ptr<qavso::StreamSocket> socket) {
     const int number = ++d_lastConnection;
     const auto channel =
         std::make_shared<MoodyChannel>(std::move(socket), apiso::Channel::Settings{&eventManager(), receiveBuffers()},
@@ -91,7 +91,7 @@ void Server::onAccepted(qavmt::Listener&, std::unique_ptr<qavso::StreamSocket> s
     noteChange();
 }
 
-void Server::onAcceptFailure(qavmt::Listener&, int, int errorCode) {
+void Server::Door::onAcceptFailure(qavmt::Listener&, int, int errorCode) {
     std::cerr << "The simulated network can't accept a connection: " << strerror(errorCode) << '\n';
 }
 

@@ -41,7 +41,7 @@ using Command = std::function<void(std::istream& arguments, std::ostream& output
 inline void ignore(const Packet&) {}
 
 // Any thread may call every function; the network's own thread none that waits.
-class Server : public qavmt::Listener::Owner {
+class Server {
 public:
     // Ends the process when the port is taken, or the credentials are no good.
     explicit Server(Settings settings = {});
@@ -118,12 +118,21 @@ private:
     Subject& findOrMake(std::type_index kind, const std::function<std::unique_ptr<Subject>()>& make);
     void dispatch(const Packet& packet, int olderThan);
 
-    void onAccepted(qavmt::Listener& listener, std::unique_ptr<qavso::StreamSocket> socket) override;
-    void onAcceptFailure(qavmt::Listener& listener, int event, int errorCode) override;
+    void onAccepted(std::unique_ptr<qavso::StreamSocket> socket);
     void onPacket(const Packet& packet);
     void onClosed(int connection);
 
     Connection::Services d_services;
+    // Not a base of the server, whose type changes during its destruction while connections may still come.
+    struct Door : qavmt::Listener::Owner {
+        explicit Door(Server* server) : d_server_p(server) {}
+        void onAccepted(qavmt::Listener&, std::unique_ptr<qavso::StreamSocket> socket) override {
+            d_server_p->onAccepted(std::move(socket));
+        }
+        void onAcceptFailure(qavmt::Listener& listener, int event, int errorCode) override;
+
+        Server* d_server_p;
+    } d_door{this};
     std::shared_ptr<qavmt::Listener> d_listener;
 
     // Of the network's thread.
