@@ -1,7 +1,6 @@
 // Runs the benchmarks, then sets each scenario's peers beside it. A benchmark is named scenario/ours or scenario/PEER;
 // several repetitions of it count with their median.
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -53,10 +52,6 @@ private:
 }  // namespace
 
 int main(int argc, char** argv) {
-    // The heap keeps what is freed. By itself it does so only once it has seen large blocks, so that a scenario's page
-    // faults would depend on those that ran before it.
-    mallopt(M_TRIM_THRESHOLD, 64 << 20);
-    mallopt(M_MMAP_THRESHOLD, 32 << 20);
     benchmark::Initialize(&argc, argv);
     Comparison comparison;
     benchmark::RunSpecifiedBenchmarks(&comparison);
