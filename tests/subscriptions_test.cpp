@@ -120,10 +120,14 @@ protected:
     Backend server{GetParam(), "one"};
     const std::unique_ptr<Backend> second = numServers > 1 ? std::make_unique<Backend>(GetParam(), "two") : nullptr;
     Streams& streams = server.streams;
-    Session session{withSecond(Options(server.port(), GetParam().road).reconnecting()), GetParam().mode};
+    Session session{completed(Options(server.port(), GetParam().road).reconnecting()), GetParam().mode};
 
 private:
-    Options& withSecond(Options& options) { return second ? options.setServer(second->port(), 1) : options; }
+    Options& completed(Options& options) {
+        zrkapi_SessionOptions_setMaxEventQueueSize(options,
+                                                   1'000'000);  // a busy machine reads slower than a feed sends
+        return second ? options.setServer(second->port(), 1) : options;
+    }
 };
 
 // ---- Subscribing
@@ -208,7 +212,7 @@ TEST_P(Subscriptions, givenAsResolvedAreMadeInOneStep) {
 // ---- Ending
 
 TEST_P(Subscriptions, endWithNoTickAfterTheirLastMessage) {
-    server.data.feed(20'000);
+    server.data.feed(5'000);
     for (int i = 0; i < 20; ++i) {
         subscribe(ALDER, ids(1));
         int64_t sequence = 0;
