@@ -331,10 +331,11 @@ TEST(Authorizations, leaveNothingBehind) {
         for (int i = 1; i <= count; ++i) require(client.session.cancel(ids(i)));
         of(server).awaitGrants(0);
     };
-    for (int i = 0; i < 5; ++i) cycle();
-    const Leftovers leftovers;
-    for (int i = 0; i < 100; ++i) cycle();
-    EXPECT_TRUE(leftovers.noMemory(200'000));
+    const auto run = [&](int numCycles) {
+        for (int i = 0; i < numCycles; ++i) cycle();
+    };
+    run(5);
+    EXPECT_TRUE(leavesNoMemory([&] { run(100); }, 200'000));
     client.session.destroy();
     EXPECT_EQ(ids.numCopiesAlive(), 0);
 }

@@ -78,8 +78,7 @@ TEST_F(LeasedLine, leavesNothingBehind) {
     };
     callOnFourThreads(20);
     const Leftovers before;
-    callOnFourThreads(getenv("EMULATOR") ? 20 : 100);
+    EXPECT_TRUE(leavesNoMemory([&] { callOnFourThreads(getenv("EMULATOR") ? 20 : 100); }, 100'000));
     EXPECT_TRUE(before.noDescriptorsOrThreads());
-    EXPECT_TRUE(before.noMemory(100'000));
     zrkapi_TlsOptions_destroy(tls);
 }

@@ -160,10 +160,8 @@ TEST(ProviderSession, leavesNothingBehind) {
     run(2);
     const Leftovers atFirst;
     run(10);
-    const Leftovers later;
-    run(getenv("EMULATOR") ? 20 : 200);
+    EXPECT_TRUE(leavesNoMemory([&] { run(getenv("EMULATOR") ? 20 : 200); }));
     EXPECT_TRUE(atFirst.noDescriptorsOrThreads());
-    EXPECT_TRUE(later.noMemory());
 }
 
 TEST_F(Publishing, findsAndCreatesTheTopicOfAMessage) {

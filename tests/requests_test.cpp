@@ -544,9 +544,7 @@ TEST(Request, leavesNothingBehindHoweverItEnds) {
         }
     };
     run(1000);
-    const Leftovers leftovers;
-    run(9000);
-    EXPECT_TRUE(leftovers.noMemory());
+    EXPECT_TRUE(leavesNoMemory([&] { run(9000); }));
     EXPECT_LE(ids.numCopiesAlive(), 2);  // the library's thread may not have let go of the last ones yet
     session.destroy();
     EXPECT_EQ(ids.numCopiesAlive(), 0);

@@ -152,10 +152,9 @@ TEST_P(Sessions, leaveNothingBehind) {
     };
     const Leftovers atFirst;
     run(50);
-    const Leftovers later;
-    run(getenv("EMULATOR") ? 50 : road == TLS ? 200 : 1000);  // an emulator keeps memory for every thread there was
+    const int count = getenv("EMULATOR") ? 50 : road == TLS ? 200 : 1000;  // emulators keep memory of ended threads
+    EXPECT_TRUE(leavesNoMemory([&] { run(count); }));
     EXPECT_TRUE(atFirst.noDescriptorsOrThreads());
-    EXPECT_TRUE(later.noMemory());
 }
 
 TEST(Session, canBeEndedByTheHandlerOfAnotherOneWithWhichItSharesAThread) {

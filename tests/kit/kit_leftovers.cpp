@@ -31,8 +31,7 @@ size_t numBytesUsed() {
 
 }  // namespace
 
-Leftovers::Leftovers()
-    : d_numDescriptors(numEntries(DESCRIPTORS)), d_numThreads(numEntries(THREADS)), d_numBytes(numBytesUsed()) {}
+Leftovers::Leftovers() : d_numDescriptors(numEntries(DESCRIPTORS)), d_numThreads(numEntries(THREADS)) {}
 
 testing::AssertionResult Leftovers::noDescriptorsOrThreads() const {
     if (fallsTo(d_numDescriptors, DESCRIPTORS) && fallsTo(d_numThreads, THREADS)) return testing::AssertionSuccess();
@@ -40,12 +39,18 @@ testing::AssertionResult Leftovers::noDescriptorsOrThreads() const {
                                        << numEntries(THREADS) - d_numThreads << " threads are left";
 }
 
-testing::AssertionResult Leftovers::noMemory(size_t toleranceBytes) const {
+testing::AssertionResult leavesNoMemory(const std::function<void()>& work, size_t toleranceBytes) {
     // The free memory that threads keep for themselves counts as used, unless they are told to keep none.
     if (!getenv("GLIBC_TUNABLES")) toleranceBytes += 500'000;
-    const size_t numBytes = numBytesUsed();
-    if (numBytes < d_numBytes + toleranceBytes) return testing::AssertionSuccess();
-    return testing::AssertionFailure() << numBytes - d_numBytes << " bytes are left";
+    testing::AssertionResult failure = testing::AssertionFailure() << "bytes left by each round:";
+    for (int round = 0; round < 5; ++round) {
+        const size_t before = numBytesUsed();
+        work();
+        const size_t after = numBytesUsed();
+        if (after < before + toleranceBytes) return testing::AssertionSuccess();
+        failure << ' ' << after - before;
+    }
+    return failure;
 }
 
 }  // namespace Tarnwell::kit
