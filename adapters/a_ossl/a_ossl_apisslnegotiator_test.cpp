@@ -17,7 +17,7 @@ using apicm::SslNegotiator;
 using apimsg::MessageType;
 
 constexpr int STOP_TLS = 1202;
-constexpr qors::TimeInterval LONG_ENOUGH{30, 0};
+constexpr qors::TimeInterval PATIENCE{30, 0};
 
 enum Form { SHORT_LEGACY, LONG_LEGACY, PROLOG };
 
@@ -69,13 +69,12 @@ protected:
         const auto outcome = std::make_shared<std::promise<Outcome>>();
         d_eventManager.execute([this, outcome] {
             const apiso::Channel::Settings settings{&d_eventManager, &d_buffers};
-            d_negotiator =
-                ApiSslNegotiatorFactory({d_socketFactory, settings, LONG_ENOUGH, [this] { ++d_numRefusals; }})
-                    .create(
-                        [outcome](int result, std::unique_ptr<qavso::StreamSocket> socket) {
-                            outcome->set_value({result, std::move(socket)});
-                        },
-                        std::make_unique<apiso::Channel>(std::move(d_connection.client), settings), &d_info);
+            d_negotiator = ApiSslNegotiatorFactory({d_socketFactory, settings, PATIENCE, [this] { ++d_numRefusals; }})
+                               .create(
+                                   [outcome](int result, std::unique_ptr<qavso::StreamSocket> socket) {
+                                       outcome->set_value({result, std::move(socket)});
+                                   },
+                                   std::make_unique<apiso::Channel>(std::move(d_connection.client), settings), &d_info);
             EXPECT_EQ(d_negotiator->startSslNegotiation(), 0);
             EXPECT_EQ(d_negotiator->startSslNegotiation(), -1);
         });
@@ -88,7 +87,7 @@ protected:
         std::promise<std::unique_ptr<StreamSocket>> encrypted;
         d_servers.allocate(
             std::move(d_connection.server), StreamSocket::Role::SERVER,
-            [&](std::unique_ptr<StreamSocket> socket, int) { encrypted.set_value(std::move(socket)); }, LONG_ENOUGH);
+            [&](std::unique_ptr<StreamSocket> socket, int) { encrypted.set_value(std::move(socket)); }, PATIENCE);
         auto socket = encrypted.get_future().get();
         socket->setBlockingMode(qavso::BlockingMode::BLOCKING);
         return socket;

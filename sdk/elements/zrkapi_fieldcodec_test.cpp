@@ -23,7 +23,7 @@ int decode(std::string_view octets, FieldImpl* element, qutber::BerDecoder* deco
     return decoder->decode(&buffer, element);
 }
 
-std::string print(const FieldImpl& element) {
+std::string inOneLine(const FieldImpl& element) {
     return printed(zrkapi_Element_print, const_cast<FieldImpl*>(&element), 0, -1);
 }
 
@@ -106,7 +106,7 @@ TEST(FieldCodec, writesAndReadsEveryKindOfMember) {
 
         qutber::BerDecoder decoder;
         EXPECT_EQ(decode(encode(written.root), &read.root, &decoder), 0) << decoder.loggedMessages();
-        EXPECT_EQ(print(read.root), std::string("root = { ") + row.text + " }");
+        EXPECT_EQ(inOneLine(read.root), std::string("root = { ") + row.text + " }");
     }
     Member absent(optional(2, number));
     EXPECT_EQ(absent.octets(), "");
@@ -140,7 +140,7 @@ TEST(FieldCodec, writesDatesAsTextOrBinary) {
             EXPECT_EQ(octets[0], isBinary ? 4 : 26);
             qutber::BerDecoder decoder;
             EXPECT_EQ(decode(octets, &read, &decoder), 0) << decoder.loggedMessages();
-            EXPECT_EQ(print(read), std::string("time = ") + (isBinary ? row.readFromBinary : row.readFromText));
+            EXPECT_EQ(inOneLine(read), std::string("time = ") + (isBinary ? row.readFromBinary : row.readFromText));
         }
     }
 }
@@ -176,7 +176,7 @@ TEST(FieldCodec, wrapsAlternativesThatCanBeNull) {
         FieldImpl choice(definition);
         qutber::BerDecoder decoder;
         EXPECT_EQ(decode(fromHex(inChoice(octets)), &choice, &decoder), 0) << decoder.loggedMessages();
-        EXPECT_EQ(print(choice), std::string("choice = { ") + text + " }");
+        EXPECT_EQ(inOneLine(choice), std::string("choice = { ") + text + " }");
         EXPECT_EQ(toHex(encode(choice)), inChoice(again));
     }
 }
@@ -262,7 +262,7 @@ TEST(FieldCodec, survivesEveryTruncationAndChangedBit) {
     const auto read = [&](std::string_view input) {
         FieldImpl root(const_cast<SchemaFieldDefImpl&>(message.definition), true);
         const int result = decode(input, &root, &decoder);
-        return std::pair(result, print(root));
+        return std::pair(result, inOneLine(root));
     };
     EXPECT_EQ(
         read(octets).second,
@@ -311,6 +311,6 @@ TEST(FieldCodec, keepsOnlyWhatItCouldRead) {
         const int result = decode(fromHex(std::string("30 80 ") + row.octets + " 00 00"), &read.root, &decoder);
         EXPECT_EQ(result != 0, *row.error != 0) << row.octets;
         EXPECT_NE(decoder.loggedMessages().find(row.error), std::string::npos) << decoder.loggedMessages();
-        EXPECT_EQ(print(read.root), *row.text ? std::string("root = { ") + row.text + " }" : "root = { }");
+        EXPECT_EQ(inOneLine(read.root), *row.text ? std::string("root = { ") + row.text + " }" : "root = { }");
     }
 }

@@ -24,11 +24,11 @@ std::pair<int, std::string> add(SchemaTypeDefImpl* type, SchemaFieldProperties p
 }
 
 // A quote: a price, a side and any number of older quotes.
-struct Quote {
+struct QuoteTypes {
     SchemaTypeDefImpl side{ZRKAPI_DATATYPE_ENUMERATION, Name("Side"), "which side"};
     SchemaTypeDefImpl quote{ZRKAPI_DATATYPE_SEQUENCE, Name("Quote"), "one quote"};
 
-    Quote() {
+    QuoteTypes() {
         EXPECT_EQ(side.enumeration()->add({Name("BUY"), "", 1}), 0);
         EXPECT_EQ(side.enumeration()->add({Name("SELL"), "", 2}), 0);
         EXPECT_EQ(
@@ -67,7 +67,7 @@ TEST(SchemaTypeDefinition, refusesNamesAndIdsThatAreTaken) {
 }
 
 TEST(SchemaTypeDefinition, findsElementsByNameAndPosition) {
-    Quote types;
+    QuoteTypes types;
     zrkapi_SchemaTypeDefinition* const quote = &types.quote;
     EXPECT_EQ(zrkapi_SchemaTypeDefinition_isComplexType(quote), 1);
     EXPECT_EQ(zrkapi_SchemaTypeDefinition_isSimpleType(quote), 0);
@@ -115,7 +115,7 @@ TEST(SchemaTypeDefinition, isFlatWithSingleSimpleValuesOnly) {
 }
 
 TEST(SchemaTypeDefinition, printsEverythingInside) {
-    Quote types;
+    QuoteTypes types;
     EXPECT_EQ(printed(zrkapi_SchemaTypeDefinition_print, &types.quote, 0, 4),
               R"(DESCRIPTION one quote
 ELEMENT price {

@@ -12,14 +12,6 @@ namespace Tarnwell {
 
 using qormt::LockGuard;
 
-namespace {
-
-LogMessage aboutPlatform(std::string_view text, int platformId) {
-    return (LogMessage() << text).addAttribute("PlatformId", platformId);
-}
-
-}  // namespace
-
 PlatformController::PlatformController(const Settings& settings, std::shared_ptr<PlatformProxy> proxy,
                                        std::shared_ptr<qenmt::TimerEventScheduler> timerScheduler,
                                        Ref<EventDispatcherImpl> dispatcher,

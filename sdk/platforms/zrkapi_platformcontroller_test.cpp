@@ -22,7 +22,7 @@ namespace {
 //   F  fails
 //   C  connects
 //   D  connects, and is lost as soon as the session has started
-using Server = std::string;
+using Script = std::string;
 
 // A controller over servers, on a clock that stands still. Everything happens step by step, and stop() can come between
 // any two of them, or inside any callback.
@@ -30,7 +30,7 @@ class Simulation {
 public:
     static constexpr int NEVER = INT_MAX;
 
-    Simulation(std::vector<Server> servers, bool autoRestart, int numStartAttempts, int stopMoment = NEVER,
+    Simulation(std::vector<Script> servers, bool autoRestart, int numStartAttempts, int stopMoment = NEVER,
                int numConfiguredPlatforms = -1)
         : d_servers(std::move(servers)), d_stopMoment(stopMoment) {
         PlatformProxyConfig config;
@@ -145,7 +145,7 @@ private:
     bool stepTransport(int platformId) {
         Attempt& attempt = d_attempts[platformId];
         const TestTransport& transport = *d_transports[platformId];
-        const Server& server = d_servers[platformId];
+        const Script& server = d_servers[platformId];
         const bool isStopping = transport.numStops > attempt.numStops;
         if (transport.numStarts > attempt.number) {
             const char outcome = server[std::min(server.size() - 1, size_t(attempt.number))];
@@ -171,7 +171,7 @@ private:
         char outcome = 'F';
     };
 
-    std::vector<Server> d_servers;
+    std::vector<Script> d_servers;
     const int d_stopMoment;
     int d_numMoments = 0;
     int d_seconds = 0;
@@ -193,7 +193,7 @@ private:
 };
 
 const struct Case {
-    std::vector<Server> servers;
+    std::vector<Script> servers;
     bool autoRestart;
     int numStartAttempts;
     std::string log;  // the second, what was told, and the platform

@@ -13,11 +13,11 @@ bool isConnected(SessionStartedStrategy::PlatformState state) {
     return state >= SessionStartedStrategy::CONNECTED_LEGACY;
 }
 
-LogMessage aboutPlatform(const char* text, int platformId) {
+}  // namespace
+
+LogMessage aboutPlatform(std::string_view text, int platformId) {
     return (LogMessage() << text).addAttribute("PlatformId", platformId);
 }
-
-}  // namespace
 
 SessionStartedStrategy::SessionStartedStrategy(const std::vector<int>& platformIds,
                                                std::function<void()> sessionStartedCallback, int numStartAttempts,

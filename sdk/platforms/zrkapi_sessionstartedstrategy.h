@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "qutl_log.h"
+#include "zrkapi_logmessage.h"
 
 namespace Tarnwell {
 
@@ -82,5 +83,7 @@ private:
     int d_numStartAttempts;
     qutl::ObjectCategory d_category;
 };
+
+LogMessage aboutPlatform(std::string_view text, int platformId);  // for the log
 
 }  // namespace Tarnwell

@@ -10,7 +10,7 @@ struct Event {
     void (Strategy::*event)(int);
     int platformId;
 };
-constexpr auto fail = &Strategy::fail;
+constexpr auto failing = &Strategy::fail;
 constexpr auto legacy = &Strategy::legacySuccess;
 constexpr auto discovering = &Strategy::subscriptionManagementConnected;
 constexpr auto isolated = &Strategy::isolatedSuccess;
@@ -40,13 +40,13 @@ TEST(SessionStarted, waitsForTheMoreWantedPlatform) {
     } cases[] = {
         {"first connects", {{legacy, 0}}, 1},
         {"only the second connects", {{legacy, 1}}, 0},
-        {"the second connects, the first fails", {{legacy, 1}, {fail, 0}}, 1},
-        {"all fail", {{fail, 0}, {fail, 1}, {fail, 0}}, 0},
+        {"the second connects, the first fails", {{legacy, 1}, {failing, 0}}, 1},
+        {"all fail", {{failing, 0}, {failing, 1}, {failing, 0}}, 0},
         {"first in discovery", {{discovering, 0}, {legacy, 1}}, 0},
         {"first discovered alone", {{discovering, 0}, {isolated, 0}}, 1},
         {"first discovered in a cluster", {{discovering, 0}, {cluster, 0}}, 1},
-        {"discovery after a failure doesn't hold up the second", {{fail, 0}, {discovering, 0}, {legacy, 1}}, 1},
-        {"every event that finds it started says so", {{legacy, 0}, {fail, 1}}, 2},
+        {"discovery after a failure doesn't hold up the second", {{failing, 0}, {discovering, 0}, {legacy, 1}}, 1},
+        {"every event that finds it started says so", {{legacy, 0}, {failing, 1}}, 2},
     };
     for (const auto& c : cases) {
         Session session({0, 1});

@@ -31,13 +31,13 @@ struct MockEvent : Event {
     Ref<MessageIteratorImpl> createMessageIterator() override { return nullptr; }
 };
 
-struct PublishEvent : MockEvent<PublishEventImpl> {
+struct MockPublishEvent : MockEvent<PublishEventImpl> {
     MOCK_METHOD(int, appendMessage, (PublishMessageInfo**, zrkapi_Topic*, Name, std::optional<int>), (override));
     MOCK_METHOD(int, appendRecapMessage, (PublishMessageInfo**, const Recap&), (override));
     MOCK_METHOD(Ref<zrkapi_Topic>, findRecapTopic, (const zrkapi_CorrelationId&), (const, override));
 };
 
-struct ResponseEvent : MockEvent<OutResponseEventImpl> {
+struct MockResponseEvent : MockEvent<OutResponseEventImpl> {
     MOCK_METHOD(int, appendMessage, (PublishMessageInfo**, Name), (override));
 };
 
@@ -49,8 +49,8 @@ struct EventFormatter : testing::Test {
     };
     using Owned = std::unique_ptr<zrkapi_EventFormatter, Destroy>;
 
-    const Ref<NiceMock<PublishEvent>> publishEvent = make<NiceMock<PublishEvent>>();
-    const Ref<NiceMock<ResponseEvent>> responseEvent = make<NiceMock<ResponseEvent>>();
+    const Ref<NiceMock<MockPublishEvent>> publishEvent = make<NiceMock<MockPublishEvent>>();
+    const Ref<NiceMock<MockResponseEvent>> responseEvent = make<NiceMock<MockResponseEvent>>();
     const Owned publishFormatter{zrkapi_EventFormatter_create(publishEvent.get())};
     const Owned responseFormatter{zrkapi_EventFormatter_create(responseEvent.get())};
     zrkapi_EventFormatter* const publish = publishFormatter.get();

@@ -11,7 +11,7 @@ using namespace Tarnwell;
 namespace {
 
 // A service with two operations, one of them for authorization, and an event.
-struct Service : testing::Test {
+struct LoadedService : testing::Test {
     SchemaTypeDefImpl int32{ZRKAPI_DATATYPE_INT32, Name("Int32"), ""};
     const Ref<ServiceImpl> impl = make<ServiceImpl>(Name("//zrk/prices"));
     zrkapi_Service* const service = impl.get();
@@ -21,7 +21,7 @@ struct Service : testing::Test {
     zrkapi_Operation* operation = nullptr;
     zrkapi_SchemaElementDefinition* definition = nullptr;
 
-    Service() {
+    LoadedService() {
         impl->description = "Prices";
         prices->responseDefinitions = {&response};
         EXPECT_EQ(addEvent("Tick", {1, 2}), 0);
@@ -47,7 +47,7 @@ struct Service : testing::Test {
 
 }  // namespace
 
-TEST_F(Service, findsItsOperations) {
+TEST_F(LoadedService, findsItsOperations) {
     EXPECT_STREQ(zrkapi_Service_name(service), "//zrk/prices");
     EXPECT_STREQ(zrkapi_Service_description(service), "Prices");
     EXPECT_STREQ(zrkapi_Service_authorizationServiceName(service), "");
@@ -65,7 +65,7 @@ TEST_F(Service, findsItsOperations) {
                           "Either operation nameString or name should be provided"));
 }
 
-TEST_F(Service, describesRequestsAndResponses) {
+TEST_F(LoadedService, describesRequestsAndResponses) {
     operation = prices;
     EXPECT_EQ(zrkapi_Operation_requestDefinition(operation, &definition), 0);
     EXPECT_EQ(zrkapi_SchemaElementDefinition_name(definition), Name("PriceRequest"));
@@ -82,7 +82,7 @@ TEST_F(Service, describesRequestsAndResponses) {
     EXPECT_TRUE(failsWith(zrkapi_Service_print(service, nullptr, nullptr, 0, 0), 1, "Null response type returned"));
 }
 
-TEST_F(Service, findsItsEvents) {
+TEST_F(LoadedService, findsItsEvents) {
     EXPECT_EQ(zrkapi_Service_numEventDefinitions(service), 1);
     EXPECT_EQ(zrkapi_Service_getEventDefinitionAt(service, &definition, 0), 0);
     EXPECT_EQ(definition, impl->eventDefinitions()[0]->element.get());
@@ -98,12 +98,12 @@ TEST_F(Service, findsItsEvents) {
                           "Either event nameString or name should be provided"));
 }
 
-TEST_F(Service, countsNoReferenceOfANullHandle) {
+TEST_F(LoadedService, countsNoReferenceOfANullHandle) {
     EXPECT_TRUE(failsWith(zrkapi_Service_addRef(nullptr), 0x20002, "Null handle"));
     zrkapi_Service_release(nullptr);
 }
 
-TEST_F(Service, printsEverythingInside) {
+TEST_F(LoadedService, printsEverythingInside) {
     const std::string body = "DESCRIPTION  MIN VALUES 0 MAX VALUES 1 TYPE INT32 } ";
     EXPECT_EQ(printed(zrkapi_Service_print, service, 0, 0),
               " Service //zrk/prices\n Operations = {\n OPERATION PriceRequest = {\n Request = {\n"
@@ -122,7 +122,7 @@ TEST_F(Service, printsEverythingInside) {
     EXPECT_NE(indented.find("\n" + std::string(80, ' ') + "ELEMENT PriceRequest {\n"), std::string::npos);
 }
 
-TEST_F(Service, knowsTheIdsOfItsOperationsAndEvents) {
+TEST_F(LoadedService, knowsTheIdsOfItsOperationsAndEvents) {
     EXPECT_EQ(impl->addOperation("PriceRequest", 7), nullptr);
     addOperation("History", false, 7);
     addOperation("Names", false, 9);
@@ -138,7 +138,7 @@ TEST_F(Service, knowsTheIdsOfItsOperationsAndEvents) {
     EXPECT_EQ(impl->findEventDefinition(2), impl->findEventDefinition(Name("Tick")));
 }
 
-TEST_F(Service, isReachedByItsIdsUntilItIsRegistered) {
+TEST_F(LoadedService, isReachedByItsIdsUntilItIsRegistered) {
     impl->defaultServiceId = 5;
     impl->subscriberResolutionServiceId = 6;
     std::vector<int> ids;
@@ -152,7 +152,7 @@ TEST_F(Service, isReachedByItsIdsUntilItIsRegistered) {
     EXPECT_EQ(ids.size(), 2u);
 }
 
-TEST_F(Service, resolvesTopicsUnlessItsDefinitionDeclines) {
+TEST_F(LoadedService, resolvesTopicsUnlessItsDefinitionDeclines) {
     EXPECT_TRUE(impl->requiresResolution());
     impl->resolutionServiceName = Name("");
     EXPECT_FALSE(impl->requiresResolution());

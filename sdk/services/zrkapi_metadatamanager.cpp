@@ -17,7 +17,7 @@ namespace {
 
 constexpr const char* STOPPED_TEXT = "MetadataManager was stopped";
 
-DetailedResult failure(int code, std::string description, const char* category = "UNCLASSIFIED") {
+DetailedResult metadataFailure(int code, std::string description, const char* category = "UNCLASSIFIED") {
     return {code, std::move(description), "MetadataManager", category};
 }
 
@@ -26,10 +26,10 @@ DetailedResult refusal(const std::string& serviceName, std::string description) 
 }
 
 DetailedResult serverError(int code, const char* step, const std::string& serviceName, const apims::ErrorInfo& error) {
-    return failure(code,
-                   step + (" for " + serviceName) + " failed! errorCode = " + std::to_string(error.errorCode) + " - " +
-                       error.errorMessage,
-                   "BAD_ARGS");
+    return metadataFailure(code,
+                           step + (" for " + serviceName) + " failed! errorCode = " + std::to_string(error.errorCode) +
+                               " - " + error.errorMessage,
+                           "BAD_ARGS");
 }
 
 }  // namespace
@@ -78,9 +78,10 @@ DetailedResult MetadataManager::resolveService(RequestId* requestId, const std::
 void MetadataManager::onResolveResponse(const RequestPtr& request, RequestResult::Type type,
                                         const MessageProlog& header, const qenbb::Blob& payload) {
     ZRK_LOG_TO(d_category, TRACE) << "In resolve Call back ";
-    if (type == RequestResult::TIMEOUT) return complete(request, failure(1, "Resolve request timed out", "IO_ERROR"));
+    if (type == RequestResult::TIMEOUT)
+        return complete(request, metadataFailure(1, "Resolve request timed out", "IO_ERROR"));
     if (type != RequestResult::FINAL_RESPONSE) {
-        return complete(request, failure(2, "Failed to send resolve request", "IO_ERROR"));
+        return complete(request, metadataFailure(2, "Failed to send resolve request", "IO_ERROR"));
     }
     apims::Response response;
     if (!decode(&response, request, "resolve", header, payload)) return;
@@ -89,13 +90,14 @@ void MetadataManager::onResolveResponse(const RequestPtr& request, RequestResult
         return failAndLog(request, serverError(2, "Resolve", request->serviceName, error));
     }
     if (response.selectionId() != apims::Response::resolveResponse) {
-        const DetailedResult result = failure(5, "Received unknown response to resolve request!");
+        const DetailedResult result = metadataFailure(5, "Received unknown response to resolve request!");
         ZRK_LOG_TO(d_category, ERROR) << result.description << qenat::printed(response);
         return complete(request, result);
     }
     const apims::ResolveResponse& answer = response.get<apims::Response::resolveResponse>();
     ZRK_LOG_TO(d_category, DEBUG) << "apims::ResolveResponse = " << qenat::printed(answer);
-    if (answer.resolveInformation.empty()) return failAndLog(request, failure(2, "No resolve information available"));
+    if (answer.resolveInformation.empty())
+        return failAndLog(request, metadataFailure(2, "No resolve information available"));
 
     const apims::ResolveInformation& information = answer.resolveInformation.front();
     request->serviceCatalogId = information.serviceCatalogId;
@@ -121,7 +123,7 @@ void MetadataManager::download(const RequestPtr& request, const apims::ResolveIn
     if (const int rc = encode(&packet, message)) {
         ZRK_LOG_TO(d_category, ERROR)
             << (LogMessage() << "Failed to encode download request!").addAttribute(LabelUtil::resultCodeLabel(rc));
-        return complete(request, failure(5, "Failed to encode download request"));
+        return complete(request, metadataFailure(5, "Failed to encode download request"));
     }
     request->schema = qenbb::Blob(d_blobBufferFactory.get());
 
@@ -130,14 +132,15 @@ void MetadataManager::download(const RequestPtr& request, const apims::ResolveIn
     const int rc =
         send(request, std::move(packet), &MetadataManager::onDownloadResponse, d_timeouts.serviceCheckTimeoutMs);
     guard.unlock();
-    if (rc != 0) complete(request, failure(6, STOPPED_TEXT));
+    if (rc != 0) complete(request, metadataFailure(6, STOPPED_TEXT));
 }
 
 void MetadataManager::onDownloadResponse(const RequestPtr& request, RequestResult::Type type,
                                          const MessageProlog& header, const qenbb::Blob& payload) {
     const std::string& name = request->serviceName;
     if (type != RequestResult::FINAL_RESPONSE && type != RequestResult::PARTIAL_RESPONSE) {
-        const DetailedResult result = failure(type == RequestResult::TIMEOUT ? 3 : 4, "Download request timed out");
+        const DetailedResult result =
+            metadataFailure(type == RequestResult::TIMEOUT ? 3 : 4, "Download request timed out");
         ZRK_LOG_TO(d_category, ERROR) << (LogMessage() << result.description << " for object " << name)
                                              .addAttribute(LabelUtil::requestResultLabel(type));
         return complete(request, result);
@@ -148,14 +151,14 @@ void MetadataManager::onDownloadResponse(const RequestPtr& request, RequestResul
         return failAndLog(request, serverError(4, "Download", name, response.get<apims::Response::errorResponse>()));
     }
     if (response.selectionId() != apims::Response::downloadResponse) {
-        const DetailedResult result = failure(5, "Received unknown response to download request", "IO_ERROR");
+        const DetailedResult result = metadataFailure(5, "Received unknown response to download request", "IO_ERROR");
         ZRK_LOG_TO(d_category, ERROR) << result.description << " for " << name << ": " << qenat::printed(response);
         return complete(request, result);
     }
     const apims::FileData& chunk = response.get<apims::Response::downloadResponse>().fileData;
     if (chunk.data.empty()) {
         ZRK_LOG_TO(d_category, ERROR) << "FileData size is zero! object = " << name;
-        return complete(request, failure(4, "FileData size is zero", "IO_ERROR"));
+        return complete(request, metadataFailure(4, "FileData size is zero", "IO_ERROR"));
     }
     // After a final response nothing more comes, whatever its header says.
     const bool isPartial = header.flags() & MessageProlog::e_PARTIAL && type == RequestResult::PARTIAL_RESPONSE;
@@ -193,7 +196,7 @@ bool MetadataManager::decode(apims::Response* response, const RequestPtr& reques
     if (rc == 0) return true;
     const std::string text = std::string("Failed to decode ") + step + " response";
     ZRK_LOG_TO(d_category, ERROR) << (LogMessage() << text << '!').addAttribute(LabelUtil::resultCodeLabel(rc));
-    complete(request, failure(5, text, "IO_ERROR"));
+    complete(request, metadataFailure(5, text, "IO_ERROR"));
     return false;
 }
 
@@ -223,7 +226,7 @@ void MetadataManager::failAndLog(const RequestPtr& request, const DetailedResult
     complete(request, result);
 }
 
-DetailedResult MetadataManager::cancelled() { return failure(6, "Cancel called on the request"); }
+DetailedResult MetadataManager::cancelled() { return metadataFailure(6, "Cancel called on the request"); }
 
 int MetadataManager::cancel(RequestId requestId) {
     const RequestPtr request = take(requestId);
@@ -238,7 +241,7 @@ void MetadataManager::stop() {
     guard.unlock();
     for (const auto& [id, request] : requests) {
         d_requestProvider->cancelRequest(request->correlationId);
-        request->callback(failure(6, STOPPED_TEXT), nullptr, std::nullopt);
+        request->callback(metadataFailure(6, STOPPED_TEXT), nullptr, std::nullopt);
     }
 }
 

@@ -12,7 +12,7 @@ std::string describe(ServiceJobQueue::JobType type, const std::string& serviceNa
     return std::to_string(type) + " for service " + serviceName;
 }
 
-DetailedResult failure(std::string description, const char* category) {
+DetailedResult jobFailure(std::string description, const char* category) {
     return {1, std::move(description), "ServiceManager", category};
 }
 
@@ -135,7 +135,7 @@ ServiceJobQueue::JobPtr ServiceJobQueue::unlink(const JobPtr& job) {
 }
 
 DetailedResult ServiceJobQueue::refusal(const Job& job) const {
-    const DetailedResult result = failure("Job " + job.description() + " cannot be submitted.", "UNCLASSIFIED");
+    const DetailedResult result = jobFailure("Job " + job.description() + " cannot be submitted.", "UNCLASSIFIED");
     ZRK_LOG_TO(d_category, DEBUG) << result.description;
     return result;
 }
@@ -178,12 +178,12 @@ void ServiceJobQueue::cancel(const JobPtr& job) {
     guard.unlock();
     finish(job, std::move(work),
            isRunning ? interrupted(job->type, job->serviceName)
-                     : failure("Pending job " + job->description() + " cancelled.", "CANCELED"),
+                     : jobFailure("Pending job " + job->description() + " cancelled.", "CANCELED"),
            nullptr);
 }
 
 DetailedResult ServiceJobQueue::interrupted(JobType type, const std::string& serviceName) {
-    return failure("Active job " + describe(type, serviceName) + " interrupted.", "CANCELED");
+    return jobFailure("Active job " + describe(type, serviceName) + " interrupted.", "CANCELED");
 }
 
 void ServiceJobQueue::stop() {

@@ -24,7 +24,7 @@ struct ServiceManagerComm::Exchange {
 
 namespace {
 
-DetailedResult failure(int code, std::string description, const char* category = "UNCLASSIFIED") {
+DetailedResult commFailure(int code, std::string description, const char* category = "UNCLASSIFIED") {
     return {code, std::move(description), "ServiceManagerCommV3", category};
 }
 
@@ -95,7 +95,7 @@ std::optional<ServiceManagerComm::Outcome> ServiceManagerComm::registerPart(
                                                          service, identity, connection, std::move(callback));
     }
     if (rc == 0) return std::nullopt;
-    return Outcome{failure(1, "Failed to send " + std::string(name)), true};
+    return Outcome{commFailure(1, "Failed to send " + std::string(name)), true};
 }
 
 template <class Response, class Request>
@@ -120,7 +120,7 @@ int ServiceManagerComm::sendRequest(const Exchange& exchange, int serviceCode, c
         if (const int rc = PayloadUtil::decodePayload(&response, header.encoding(), &input)) {
             const std::string text = exchange.text("", "Response decoding failed");
             ZRK_LOG_TO(comm->d_category, ERROR) << text << (exchange.isResolve() ? " " : "") << rc;
-            return callback({failure(4, text, "IO_ERROR")});
+            return callback({commFailure(4, text, "IO_ERROR")});
         }
         ZRK_LOG_TO(comm->d_category, DEBUG) << from << " --> " << exchange.name << "Response = " << printed(response);
         callback(comm->read(response, *service));
@@ -140,13 +140,13 @@ std::optional<ServiceManagerComm::Outcome> ServiceManagerComm::checkAnswer(const
         const bool isError = exchange.requestType == MessageType::REGISTER_REQUEST_SERVICE_REQUEST;
         ZRK_LOG_AT(d_category, isError ? qutl::Severity::ERROR : qutl::Severity::DEBUG)
             << text << " (status = " << int(type) << ")";
-        return Outcome{failure(1, text), true};
+        return Outcome{commFailure(1, text), true};
     }
     if (messageType == exchange.responseType) return std::nullopt;
     const std::string received =
         exchange.isResolve() ? '(' + std::string(MessageType::toString(messageType)) + ") " : "";
     ZRK_LOG_TO(d_category, ERROR) << "Invalid response type " << received << exchange.text("for ", "Request");
-    return Outcome{failure(3, exchange.text("Invalid response type for ", "Request"))};
+    return Outcome{commFailure(3, exchange.text("Invalid response type for ", "Request"))};
 }
 
 ServiceManagerComm::Outcome ServiceManagerComm::read(const RegisterSubscriptionServiceResponse& response,

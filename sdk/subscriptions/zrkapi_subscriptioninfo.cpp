@@ -7,17 +7,15 @@
 namespace Tarnwell {
 namespace {
 
-using enum OngoingUpdateType;
-
 // By OperationType.
 constexpr struct {
     const char* reason;
     OngoingUpdateType update;
-} operations[] = {{"Subscriber made a subscription", NONE},
-                  {"Subscriber made a resubscription", RESUBSCRIBE},
-                  {"Backend requested reroute", REROUTE},
-                  {"Subscription failover", FAILOVER},
-                  {"Backend requested reresolution", RERESOLVE}};
+} operations[] = {{"Subscriber made a subscription", OngoingUpdateType::NONE},
+                  {"Subscriber made a resubscription", OngoingUpdateType::RESUBSCRIBE},
+                  {"Backend requested reroute", OngoingUpdateType::REROUTE},
+                  {"Subscription failover", OngoingUpdateType::FAILOVER},
+                  {"Backend requested reresolution", OngoingUpdateType::RERESOLVE}};
 
 std::atomic<int64_t> s_numDataSets{0};
 
@@ -27,6 +25,7 @@ const char* reasonText(OperationType operation) { return operations[size_t(opera
 OngoingUpdateType updateTypeFor(OperationType operation) { return operations[size_t(operation)].update; }
 
 bool mayStartUpdate(OngoingUpdateType current, OngoingUpdateType requested) {
+    using enum OngoingUpdateType;
     if (current == NONE || requested == RESUBSCRIBE) return true;
     if (current == RESUBSCRIBE) return false;
     return requested == RERESOLVE || (requested == RERESOLVE_WITH_UTS && current != RERESOLVE);

@@ -14,7 +14,7 @@ namespace {
 
 using apimsg::MessageType;
 
-constexpr int SUBSCRIPTION_FAILURE = 5, REFUSED = 11;                     // results on the wire
+constexpr int RESULT_SUBSCRIPTION_FAILURE = 5, RESULT_REFUSED = 11;       // results on the wire
 constexpr uint32_t TOPICS_AVAILABLE = 10002, TOPICS_UNAVAILABLE = 10003;  // event ids
 constexpr size_t MAX_TOPICS_PER_LIST = 1000;
 
@@ -53,7 +53,7 @@ void SubscriberSender::acceptSubscription(const ReplyTo& to, const std::string& 
 }
 
 void SubscriberSender::refuseSubscription(const ReplyTo& to, const std::string& topicString, const char* text) const {
-    auto result = makeResult<apimsg::SubscriptionResult>(topicString, 0, SUBSCRIPTION_FAILURE);
+    auto result = makeResult<apimsg::SubscriptionResult>(topicString, 0, RESULT_SUBSCRIPTION_FAILURE);
     result.resultCode.resultText = text;
     sendControlMessage(to, MessageType::SUBSCRIPTION_RESPONSE, apimsg::SubscriptionResponse{{result}});
 }
@@ -61,14 +61,14 @@ void SubscriberSender::refuseSubscription(const ReplyTo& to, const std::string& 
 void SubscriberSender::answerResubscription(const ReplyTo& to, const std::string& topicString,
                                             std::optional<int64_t> topicId) const {
     const auto result =
-        makeResult<apimsg::ResubscriptionResult>(topicString, topicId.value_or(0), topicId ? 0 : REFUSED);
+        makeResult<apimsg::ResubscriptionResult>(topicString, topicId.value_or(0), topicId ? 0 : RESULT_REFUSED);
     sendControlMessage(to, MessageType::RESUBSCRIPTION_RESPONSE, apimsg::ResubscriptionResponse{{result}});
 }
 
 void SubscriberSender::answerUnsubscription(const ReplyTo& to, int64_t topicId, bool isAccepted) const {
     apimsg::DesubscriptionResult result;
     result.subscriptionHandle = topicId;
-    (void)result.resultCode.result.set(isAccepted ? 0 : REFUSED);
+    (void)result.resultCode.result.set(isAccepted ? 0 : RESULT_REFUSED);
     sendControlMessage(to, MessageType::UNSUBSCRIPTION_RESPONSE, apimsg::DesubscriptionResponse{{result}});
 }
 

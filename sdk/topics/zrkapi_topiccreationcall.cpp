@@ -8,7 +8,7 @@ namespace {
 
 using enum AdminMessageType;
 
-const Name s_topic("topic"), s_resolvedTopic("resolvedTopic");
+const Name s_requestedTopic("topic"), s_resolvedTopic("resolvedTopic");
 
 constexpr int CREATED = 1, NOT_CREATED = 2;  // as a topic list has them
 
@@ -189,7 +189,7 @@ Ref<MessageImpl> TopicCreationCall::createFailure(const TopicInfo& topic, const 
     const AdminServiceHolder& holder = *d_tools.context.adminServiceHolder;
     Ref<MessageImpl> message = reason ? holder.createReasonMessage(TOPIC_CREATE_FAILURE, reasonOf(*reason), topic.id)
                                       : holder.createAdminMessage(TOPIC_CREATE_FAILURE, topic.id);
-    d_tools.messages.setElement(*message, s_topic, topic.topicString);
+    d_tools.messages.setElement(*message, s_requestedTopic, topic.topicString);
     return message;
 }
 

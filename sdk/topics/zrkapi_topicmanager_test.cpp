@@ -14,7 +14,7 @@ using testing::StartsWith;
 
 namespace {
 
-constexpr int RESOLVE_CODE = 7, OBJECT_ID_CODE = 8, ILLEGAL = ZRKAPI_ERROR_ILLEGAL_ARG;
+constexpr int RESOLVE_CODE = 7, OBJECT_ID_CODE = 8;
 const TopicManager::CallSettings RESOLVE{}, RESOLVE_AND_CREATE{false, true}, CREATE{false, true, true},
     REGISTER_AND_CREATE{true, true, true};
 using ObjectIdResponse = apimsg::ObjectIdResolveResponse;
@@ -117,9 +117,9 @@ TEST_F(TopicCreation, tellsOfFailuresFirstThenOfEachTopic) {
 }
 
 TEST_F(TopicCreation, thatIsRefusedLeavesNothingBehind) {
-    EXPECT_TRUE(failsWith(call({"//ns/svc/a", "//ns/svc/"}, CREATE), ILLEGAL,
+    EXPECT_TRUE(failsWith(call({"//ns/svc/a", "//ns/svc/"}, CREATE), ZRKAPI_ERROR_ILLEGAL_ARG,
                           "Cannot parse specified topic. Bad Topic - '//ns/svc/'"));
-    EXPECT_TRUE(failsWith(call({"//ns/svc/a", "//ns/asks/a", "//ns/Resolver/a"}, CREATE), ILLEGAL,
+    EXPECT_TRUE(failsWith(call({"//ns/svc/a", "//ns/asks/a", "//ns/Resolver/a"}, CREATE), ZRKAPI_ERROR_ILLEGAL_ARG,
                           "Service //ns/Resolver has not been registered"));
     EXPECT_EQ(list->addAttribute("unlocked"), 0);
     ASSERT_TRUE(context.correlationRegistry->add(intId(2), nullptr));

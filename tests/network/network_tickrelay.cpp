@@ -17,8 +17,8 @@ Error toError(const ResultCode& code) {
             code.subcategory};
 }
 
-const auto& resultsOf(const SubscriptionResponse& response) { return response.subscriptionResult; }
-const auto& resultsOf(const ResubscriptionResponse& response) { return response.resubscriptionResult; }
+const auto& answersOf(const SubscriptionResponse& response) { return response.subscriptionResult; }
+const auto& answersOf(const ResubscriptionResponse& response) { return response.resubscriptionResult; }
 
 }  // namespace
 
@@ -51,9 +51,9 @@ Providers::OnAnswer TickRelay::joinOnSuccess(const Registration& provider, const
     return [=, this](const Packet* answer) {
         if (--d_numJoining[provider.peer] == 0) d_numJoining.erase(provider.peer);
         const std::optional<Response> response = answer ? answer->payload.decode<Response>() : std::nullopt;
-        if (!response || resultsOf(*response).empty()) {
+        if (!response || answersOf(*response).empty()) {
             verdict(noProvider());
-        } else if (const auto& result = resultsOf(*response).front(); result.resultCode.result.value() != 0) {
+        } else if (const auto& result = answersOf(*response).front(); result.resultCode.result.value() != 0) {
             verdict(toError(result.resultCode));
         } else {
             const Key key{provider.peer, result.subscriptionStreamId};

@@ -93,7 +93,7 @@ void printOption(std::ostream& stream, const MessageProlog::Option& option) {
 
 // Nothing for data that are shorter than their type.
 template <class Integer>
-void printNumber(std::ostream& stream, std::string_view data) {
+void printInteger(std::ostream& stream, std::string_view data) {
     if (data.size() >= sizeof(Integer)) stream << " data: " << qors::loadBigEndian<Integer>(data.data());
 }
 
@@ -118,16 +118,16 @@ void printFieldData(std::ostream& stream, int type, std::string_view data) {
             if (!data.empty()) stream << " data: " << data[0];
             break;
         case ClassicFieldType::SHORT_TYPE:
-            printNumber<int16_t>(stream, data);
+            printInteger<int16_t>(stream, data);
             break;
         case ClassicFieldType::USHORT_TYPE:
-            printNumber<uint16_t>(stream, data);
+            printInteger<uint16_t>(stream, data);
             break;
         case ClassicFieldType::LONG_TYPE:
-            printNumber<int32_t>(stream, data);
+            printInteger<int32_t>(stream, data);
             break;
         case ClassicFieldType::ULONG_TYPE:
-            printNumber<uint32_t>(stream, data);
+            printInteger<uint32_t>(stream, data);
             break;
         case ClassicFieldType::FLOAT_TYPE:
             if (data.size() >= 4) {

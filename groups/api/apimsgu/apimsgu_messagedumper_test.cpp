@@ -22,7 +22,7 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
 
-qenbb::PooledBlobBufferFactory factory(1024);
+qenbb::PooledBlobBufferFactory largeBuffers(1024);
 
 template <class Dumper>
 std::string text(const Dumper& dumper) {
@@ -35,8 +35,8 @@ std::string dump(const MessageProlog& prolog, const qenbb::Blob& payload) {
     return text(MessageUtil::MessageHexDumper(&prolog, &payload));
 }
 
-qenbb::Blob blob(std::string_view bytes) {
-    qenbb::Blob result(&factory);
+qenbb::Blob blobOf(std::string_view bytes) {
+    qenbb::Blob result(&largeBuffers);
     qenbb::BlobUtil::append(&result, bytes.data(), 0, static_cast<int>(bytes.size()));
     return result;
 }
@@ -45,7 +45,7 @@ TEST(MessageHexDumper, showsWhatAMessageMeans) {
     MessageProlog prolog(MessageType::CLOSE, 0);
     prolog.setEncoding(apimsg::Encoding::e_BER);
     ASSERT_TRUE(prolog.addOption(OptionType::PROTOCOL_OPTION_DEST_ADDR, "address"));
-    qenbb::Blob payload(&factory);
+    qenbb::Blob payload(&largeBuffers);
     {
         qenbb::OutBlobStreamBuf stream(&payload);
         ASSERT_EQ(0, MessageUtil::encodePayload(&stream, apimsg::Encoding::e_BER, apimsg::Close{{4711}}));
@@ -55,7 +55,7 @@ TEST(MessageHexDumper, showsWhatAMessageMeans) {
     EXPECT_THAT(dumped, HasSubstr("option: PROTOCOL_OPTION_DEST_ADDR(6) payloadLen: 8\n\n optionPayloadHexDump: \n"));
     EXPECT_THAT(dumped, HasSubstr("4711"));
 
-    EXPECT_THAT(dump(prolog, blob("no message")), EndsWith("decoding failed rc: -1\n"));
+    EXPECT_THAT(dump(prolog, blobOf("no message")), EndsWith("decoding failed rc: -1\n"));
     prolog.setMessageType(MessageType::RESUBMIT);
     EXPECT_THAT(dump(prolog, payload), EndsWith("TBD: add this message to MessageUtil::MessageHexDumper\n"));
 }
@@ -66,7 +66,7 @@ TEST(MessageHexDumper, keepsSecrets) {
         MessageProlog prolog(type, serviceCode);
         ASSERT_EQ(0, apimsg::ApiKeyOptionUtil::attachApiKeyOption(&prolog, "secretkey"));
         ASSERT_TRUE(prolog.addOption(OptionType::PROTOCOL_ENCRYPTED_AUTH_INFO, "secretauth"));
-        const std::string dumped = dump(prolog, blob("secrettoken"));
+        const std::string dumped = dump(prolog, blobOf("secrettoken"));
         EXPECT_THAT(dumped, Not(HasSubstr("secret")));
         EXPECT_THAT(dumped, EndsWith("payload dump: \n11 bytes\n"));
     }
@@ -88,7 +88,7 @@ TEST(TickDataDumper, writesValuesByTheirType) {
         const size_t length = type == ClassicFieldType::BOOL_TYPE ? 1 : 4;
         writer.addField(apimsg::ClassicFormat::SMALL_FORMAT, type, type, {data.data(), length});
     }
-    apimsg::ClassicTickBlobWriter payload(&factory);
+    apimsg::ClassicTickBlobWriter payload(&largeBuffers);
     payload.append(writer.tick());
     const std::string dumped = text(MessageUtil::TickDataDumper(&payload.blob()));
     EXPECT_THAT(dumped, HasSubstr(" numTicks: 1\n     type: 5 monId: 77 "));
@@ -121,7 +121,7 @@ TEST(TraceOptionPrinter, joinsTheTexts) {
 }
 
 TEST(BufferChainDumper, stopsBeforeItGetsLong) {
-    const qenbb::Blob data = blob(std::string(5000, 'x'));
+    const qenbb::Blob data = blobOf(std::string(5000, 'x'));
     const auto numCharacters = [](const std::string& dump) { return std::count(dump.begin(), dump.end(), 'x'); };
     EXPECT_EQ(2048, numCharacters(text(BufferChainDumper(&data))));
     EXPECT_EQ(7, numCharacters(text(BufferChainDumper(&data, 4990, 7))));

@@ -15,24 +15,24 @@ ZRK_LOG_CATEGORY("SOCKS5");
 using qavs5::Exchange;
 
 // Of the failures of an exchange.
-constexpr const char* STATUS_NAMES[] = {nullptr,
-                                        "FAIL_CONNECT_TO_SOCKS_SERVER",
-                                        "FAIL_METHOD_REQUEST_WRITE",
-                                        "FAIL_REGISTER_READ",
-                                        "FAIL_METHOD_RESPONSE_READ",
-                                        "FAIL_UNSUPPORTED_METHOD",
-                                        "FAIL_CONNECT_REQUEST_WRITE",
-                                        "FAIL_CONNECT_RESPONSE_READ",
-                                        "FAIL_CONNECT_SOCKS_SERVER_FAILURE",
-                                        "FAIL_CONNECT_CONNECTION_NOT_ALLOWED",
-                                        "FAIL_CONNECT_NETWORK_UNREACHABLE",
-                                        "FAIL_CONNECT_HOST_UNREACHABLE",
-                                        "FAIL_CONNECT_CONNECTION_REFUSED",
-                                        "FAIL_CONNECT_TTL_EXPIRED",
-                                        "FAIL_CONNECT_COMMAND_NOT_SUPPORTED",
-                                        "FAIL_CONNECT_ADDRESS_TYPE_NOT_SUPPORTED",
-                                        "FAIL_CONNECT_OTHER"};
-static_assert(std::size(STATUS_NAMES) == Exchange::e_CONNECT_OTHER + 1);
+constexpr const char* SOCKS_STATUS_NAMES[] = {nullptr,
+                                              "FAIL_CONNECT_TO_SOCKS_SERVER",
+                                              "FAIL_METHOD_REQUEST_WRITE",
+                                              "FAIL_REGISTER_READ",
+                                              "FAIL_METHOD_RESPONSE_READ",
+                                              "FAIL_UNSUPPORTED_METHOD",
+                                              "FAIL_CONNECT_REQUEST_WRITE",
+                                              "FAIL_CONNECT_RESPONSE_READ",
+                                              "FAIL_CONNECT_SOCKS_SERVER_FAILURE",
+                                              "FAIL_CONNECT_CONNECTION_NOT_ALLOWED",
+                                              "FAIL_CONNECT_NETWORK_UNREACHABLE",
+                                              "FAIL_CONNECT_HOST_UNREACHABLE",
+                                              "FAIL_CONNECT_CONNECTION_REFUSED",
+                                              "FAIL_CONNECT_TTL_EXPIRED",
+                                              "FAIL_CONNECT_COMMAND_NOT_SUPPORTED",
+                                              "FAIL_CONNECT_ADDRESS_TYPE_NOT_SUPPORTED",
+                                              "FAIL_CONNECT_OTHER"};
+static_assert(std::size(SOCKS_STATUS_NAMES) == Exchange::e_CONNECT_OTHER + 1);
 
 }  // namespace
 
@@ -94,7 +94,7 @@ struct Socks5Connector::Core : std::enable_shared_from_this<Core> {
             return tryNextServer(request, e_TIMED_OUT, 0);
         }
         ZRK_LOG(DEBUG) << "Connection failure to " << destination << " with errorCode " << failure << ' '
-                       << STATUS_NAMES[failure];
+                       << SOCKS_STATUS_NAMES[failure];
         tryNextServer(request, e_FAILED, failure);
     }
 
@@ -122,7 +122,7 @@ void Socks5Connector::connect(ConnectCallback callback, const std::string& hostN
 }
 
 const char* Socks5Connector::statusName(int errorCode) const {
-    return errorCode > 0 && errorCode < std::ssize(STATUS_NAMES) ? STATUS_NAMES[errorCode] : "(* NA *)";
+    return errorCode > 0 && errorCode < std::ssize(SOCKS_STATUS_NAMES) ? SOCKS_STATUS_NAMES[errorCode] : "(* NA *)";
 }
 
 }  // namespace Tarnwell::apiso

@@ -9,16 +9,16 @@
 namespace Tarnwell::qavmt {
 namespace {
 
-qenbb::Blob blobOf(const std::string& text) {
+qenbb::Blob inSmallBuffers(const std::string& text) {
     static qenbb::PooledBlobBufferFactory factory(100);
     const qavso::ConstBuffer buffer(text.data(), text.size());
     return qavso::IoVecUtil::blob(&buffer, 1, 0, &factory);
 }
 
 TEST(WriteQueue, joinsShortMessagesAndSharesLongOnes) {
-    const qenbb::Blob longest = blobOf(std::string(WriteQueue::MAX_COPIED_LENGTH + 1, 'x'));
+    const qenbb::Blob longest = inSmallBuffers(std::string(WriteQueue::MAX_COPIED_LENGTH + 1, 'x'));
     WriteQueue queue;
-    for (const char* text : {"one", "", "two"}) queue.append(blobOf(text));
+    for (const char* text : {"one", "", "two"}) queue.append(inSmallBuffers(text));
     queue.append(longest);
     qavso::ConstBuffer buffers[2];
     ASSERT_EQ(queue.gather(buffers), 2);
@@ -38,7 +38,7 @@ TEST(WriteQueue, givesBackWhatItGotInPiecesOfEverySize) {
             std::string text(random() % 1300, '\0');
             for (char& byte : text) byte = static_cast<char>(random());
             expected += text;
-            queue.append(blobOf(text));
+            queue.append(inSmallBuffers(text));
             continue;
         }
         qavso::ConstBuffer buffers[8];

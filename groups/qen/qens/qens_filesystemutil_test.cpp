@@ -18,10 +18,10 @@ using Util = qens::FilesystemUtil;
 
 namespace {
 
-class FilesystemUtil : public testing::Test {
+class Filesystem : public testing::Test {
 protected:
-    FilesystemUtil() { EXPECT_EQ(Util::createTemporaryDirectory(&d_directory, testing::TempDir()), 0); }
-    ~FilesystemUtil() override { EXPECT_EQ(Util::remove(d_directory, true), 0); }
+    Filesystem() { EXPECT_EQ(Util::createTemporaryDirectory(&d_directory, testing::TempDir()), 0); }
+    ~Filesystem() override { EXPECT_EQ(Util::remove(d_directory, true), 0); }
 
     std::string path(const std::string& name) const { return d_directory + '/' + name; }
     std::string write(const std::string& name, const std::string& content) const {
@@ -39,7 +39,7 @@ protected:
 
 }  // namespace
 
-TEST_F(FilesystemUtil, opensByPolicy) {
+TEST_F(Filesystem, opensByPolicy) {
     const struct {
         bool exists;
         Util::OpenPolicy openPolicy;
@@ -78,7 +78,7 @@ TEST_F(FilesystemUtil, opensByPolicy) {
     }
 }
 
-TEST_F(FilesystemUtil, createsPrivateFilesForTheirOwnerOnly) {
+TEST_F(Filesystem, createsPrivateFilesForTheirOwnerOnly) {
     std::string name;
     const int descriptor = Util::createTemporaryFile(&name, path("t"));
     struct stat status {};
@@ -92,7 +92,7 @@ TEST_F(FilesystemUtil, createsPrivateFilesForTheirOwnerOnly) {
 }
 
 // The first descriptor that a process gets is 3, as is ALREADY_EXISTS.
-TEST_F(FilesystemUtil, createsOneTemporaryFileWhateverItsDescriptor) {
+TEST_F(Filesystem, createsOneTemporaryFileWhateverItsDescriptor) {
     const int saved = fcntl(3, F_DUPFD, 100);
     close(3);
     std::string name;
@@ -107,7 +107,7 @@ TEST_F(FilesystemUtil, createsOneTemporaryFileWhateverItsDescriptor) {
     EXPECT_THAT(found, ElementsAre(name));
 }
 
-TEST_F(FilesystemUtil, seeksMapsAndGrows) {
+TEST_F(Filesystem, seeksMapsAndGrows) {
     const int descriptor = Util::open(write("file", "0123").c_str(), Util::OPEN_EXISTING, Util::READ_WRITE);
     EXPECT_EQ(Util::seek(descriptor, -1, Util::SEEK_FROM_END), 3);
     EXPECT_EQ(Util::seek(descriptor, 0, Util::Whence(3)), -1);
@@ -127,7 +127,7 @@ TEST_F(FilesystemUtil, seeksMapsAndGrows) {
     Util::close(descriptor);
 }
 
-TEST_F(FilesystemUtil, goesBeyondWhat32BitsCount) {
+TEST_F(Filesystem, goesBeyondWhat32BitsCount) {
     constexpr int64_t size = int64_t{5} << 30;  // a hole, which takes no space
     const std::string file = write("file", "");
     const int descriptor = Util::open(file.c_str(), Util::OPEN_EXISTING, Util::READ_APPEND);
@@ -144,7 +144,7 @@ TEST_F(FilesystemUtil, goesBeyondWhat32BitsCount) {
     Util::close(descriptor);
 }
 
-TEST_F(FilesystemUtil, locksOutOtherProcesses) {
+TEST_F(Filesystem, locksOutOtherProcesses) {
     const std::string file = write("file", "");
     const int descriptor = Util::open(file.c_str(), Util::OPEN_EXISTING, Util::READ_WRITE);
     const auto tryLockElsewhere = [&](bool isWriteLock) {
@@ -165,7 +165,7 @@ TEST_F(FilesystemUtil, locksOutOtherProcesses) {
     EXPECT_EQ(Util::tryLock(descriptor, true), -1);
 }
 
-TEST_F(FilesystemUtil, tellsWhatStandsBehindAPath) {
+TEST_F(Filesystem, tellsWhatStandsBehindAPath) {
     const std::string file = write("file", "12345");
     const timespec times[] = {{0, 0}, {1'600'000'000, 700'000'000}};
     utimensat(AT_FDCWD, file.c_str(), times, 0);
@@ -186,7 +186,7 @@ TEST_F(FilesystemUtil, tellsWhatStandsBehindAPath) {
     EXPECT_FALSE(Util::exists(path("link").c_str()));
 }
 
-TEST_F(FilesystemUtil, makesSearchesAndRemovesTrees) {
+TEST_F(Filesystem, makesSearchesAndRemovesTrees) {
     EXPECT_EQ(Util::createDirectories(path("a/b/c.txt"), false), 0);
     write("a/b/c.txt", "");
     write("a/d.txt", "");
@@ -212,7 +212,7 @@ TEST_F(FilesystemUtil, makesSearchesAndRemovesTrees) {
     EXPECT_TRUE(Util::exists(d_directory.c_str()));
 }
 
-TEST_F(FilesystemUtil, rollsNumberedFiles) {
+TEST_F(Filesystem, rollsNumberedFiles) {
     write("log", "0");
     write("log.1", "1");
     write("log.3", "3");
@@ -228,7 +228,7 @@ TEST_F(FilesystemUtil, rollsNumberedFiles) {
     EXPECT_TRUE(Util::exists(path("log.3/full").c_str()));
 }
 
-TEST_F(FilesystemUtil, changesTheWorkingDirectory) {
+TEST_F(Filesystem, changesTheWorkingDirectory) {
     std::string before, inside;
     ASSERT_EQ(Util::getWorkingDirectory(&before), 0);
     ASSERT_EQ(Util::setWorkingDirectory(d_directory), 0);

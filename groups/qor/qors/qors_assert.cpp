@@ -26,8 +26,6 @@ void callLegacyHandler(const AssertViolation& violation) {
     s_legacyHandler.load()(violation.comment(), violation.fileName(), violation.lineNumber());
 }
 
-const char* orElse(const char* text, const char* substitute) { return *text ? text : substitute; }
-
 AssertViolation legacyViolation(const char* comment, const char* fileName, int lineNumber) {
     return {comment ? comment : "(* Unspecified Comment Text *)", fileName ? fileName : "(* Unspecified File Name *)",
             lineNumber, "LEGACY"};

@@ -30,4 +30,7 @@ struct Log {
     static void setSeverityThreshold(int severity);
 };
 
+// For a part of a message that may be empty.
+inline const char* orElse(const char* text, const char* substitute) { return *text ? text : substitute; }
+
 }  // namespace Tarnwell::qors

@@ -16,8 +16,6 @@ std::atomic<Review::ViolationHandler> HandlerHolder<ReviewViolation>::s_handler{
 
 namespace {
 
-const char* orElse(const char* text, const char* substitute) { return *text ? text : substitute; }
-
 void log(const ReviewViolation& violation, const std::string& skipped, const std::string& stack) {
     Log::logFormattedMessage(LogSeverity::ERROR, orElse(violation.fileName(), "(* Empty File Name *)"),
                              violation.lineNumber(), "QORS_REVIEW failure: (level:%s%s) '%s'%s",

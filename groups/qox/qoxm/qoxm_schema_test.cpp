@@ -15,7 +15,7 @@ namespace Tarnwell::qoxm {
 namespace {
 
 template <class T>
-std::string textOf(const T& value, int level = 0, int spacesPerLevel = -1) {
+std::string printed(const T& value, int level = 0, int spacesPerLevel = -1) {
     std::ostringstream stream;
     value.print(stream, level, spacesPerLevel);
     return stream.str();
@@ -68,17 +68,17 @@ TEST(Schema, isCopiedAndPrinted) {
     copy = Mutual();
     EXPECT_TRUE(copy == Mutual());
     EXPECT_EQ(copy.record(0).field(1).recordConstraint(), &copy.record(1));
-    EXPECT_EQ(textOf(copy, 0, 1),
+    EXPECT_EQ(printed(copy, 0, 1),
               "{\n SEQUENCE RECORD \"A\" {\n  INT ENUM<\"Side\"> \"side\", 3 { !nullable 0x0 5 }\n  LIST[1] { "
               "!nullable 0x0 }\n }\n"
               " SEQUENCE RECORD {\n  LIST<\"A\"> { !nullable 0x10 }\n }\n ENUMERATION \"Side\" {\n  \"SELL\" = 1\n  "
               "\"BUY\" = 5\n }\n}\n");
-    EXPECT_EQ(textOf(copy.enumeration(0)), "ENUMERATION \"Side\" { \"SELL\" = 1 \"BUY\" = 5 }");
-    EXPECT_EQ(textOf(intWithDefault(5), 1), "{ INT !nullable 5 0x0 }");
-    EXPECT_EQ(textOf(FieldAttributes(QOXM_LIST, true, 26), 1, 1), " {\n  LIST\n  nullable\n  0x1a\n }\n");
+    EXPECT_EQ(printed(copy.enumeration(0)), "ENUMERATION \"Side\" { \"SELL\" = 1 \"BUY\" = 5 }");
+    EXPECT_EQ(printed(intWithDefault(5), 1), "{ INT !nullable 5 0x0 }");
+    EXPECT_EQ(printed(FieldAttributes(QOXM_LIST, true, 26), 1, 1), " {\n  LIST\n  nullable\n  0x1a\n }\n");
     copy.removeAll();
     copy.createRecord(nullptr, RecordDef::CHOICE);
-    EXPECT_EQ(textOf(copy), "{ CHOICE RECORD { } }");
+    EXPECT_EQ(printed(copy), "{ CHOICE RECORD { } }");
 }
 
 TEST(Schema, walksAndRenumbersEnumerators) {
@@ -97,7 +97,7 @@ TEST(Schema, hasTheFeatureLevelOfItsFields) {
     for (const auto& [attributes, level] : cases) {
         Schema schema;
         schema.createRecord()->appendField({attributes});
-        EXPECT_EQ(schema.featureLevel(), level) << textOf(attributes);
+        EXPECT_EQ(schema.featureLevel(), level) << printed(attributes);
     }
     EXPECT_EQ(Mutual().featureLevel(), 2);
 }

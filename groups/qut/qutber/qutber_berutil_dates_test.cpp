@@ -27,7 +27,7 @@ std::string text(const T& value, int precision = 3) {
 }
 
 template <class T>
-std::optional<T> read(const std::string& octets) {
+std::optional<T> readDate(const std::string& octets) {
     std::stringbuf buffer(octets + '\0');
     T value{};
     if (BerUtil::getValue(&buffer, &value, static_cast<int>(octets.size())) != 0) return {};
@@ -44,8 +44,8 @@ void expectBothForms(const T& value, const std::string& octets, const std::strin
     EXPECT_EQ(text(value), characters);
     std::stringbuf buffer;
     ASSERT_EQ(BerUtil::putValue(&buffer, value, &BINARY), 0);
-    EXPECT_EQ(read<T>(buffer.str().substr(1)), value) << octets;
-    EXPECT_EQ(read<T>(characters), value) << characters;
+    EXPECT_EQ(readDate<T>(buffer.str().substr(1)), value) << octets;
+    EXPECT_EQ(readDate<T>(characters), value) << characters;
 }
 
 TEST(BerUtilDates, ReadsBothFormsThatItWrites) {
@@ -70,12 +70,12 @@ TEST(BerUtilDates, ReadsBothFormsThatItWrites) {
 
 TEST(BerUtilDates, DropsWhatAFormHasNoRoomFor) {
     EXPECT_EQ(binary(qent::Time()), "00");
-    EXPECT_EQ(read<qent::Time>({"\5\x26\x5C\0", 4}), qent::Time());
+    EXPECT_EQ(readDate<qent::Time>({"\5\x26\x5C\0", 4}), qent::Time());
     EXPECT_EQ(binary(qent::Time(0, 0, 0, 1, 999)), "01");
     EXPECT_EQ(text(qent::Time(1, 2, 3, 4, 5), 6), "01:02:03.004005");
     EXPECT_EQ(text(qent::Time(1, 2, 3, 4, 5), 0), "01:02:03");
-    EXPECT_EQ(read<qent::Time>("01:02:03.004" + std::string(100, '0')), qent::Time(1, 2, 3, 4));
-    EXPECT_EQ(read<qent::DatetimeTz>(text(qent::DatetimeTz())), qent::DatetimeTz());
+    EXPECT_EQ(readDate<qent::Time>("01:02:03.004" + std::string(100, '0')), qent::Time(1, 2, 3, 4));
+    EXPECT_EQ(readDate<qent::DatetimeTz>(text(qent::DatetimeTz())), qent::DatetimeTz());
 }
 
 TEST(BerUtilDates, WritesMicrosecondsWithoutOptions) {
@@ -91,25 +91,26 @@ TEST(BerUtilDates, RefusesWhatIsNoDateOrTime) {
     EXPECT_EQ(text(qent::DateTz(epoch, 1440)), "failed");
     EXPECT_EQ(binary(qent::DatetimeTz(qent::Datetime(epoch, qent::Time()), 60)), "failed");
 
-    EXPECT_EQ(read<qent::Date>("\x80\1\1"), std::nullopt) << "before the first year";
-    EXPECT_EQ(read<qent::Date>("\x7F\xFF\xFF"), std::nullopt) << "after the last";
-    EXPECT_EQ(read<qent::Date>("\xFE\x82\xA3"), std::nullopt) << "1752-09-13 doesn't exist";
-    EXPECT_EQ(read<qent::Time>("\xFF"), std::nullopt);
-    EXPECT_EQ(read<qent::Time>("\5\x26\x5C\1"), std::nullopt);
-    EXPECT_EQ(read<qent::TimeTz>({"\0\x3C\5\x26\x5C\0", 6}), std::nullopt) << "24:00 with an offset";
-    EXPECT_EQ(read<qent::DateTz>({"\5\xA0\0\1", 4}), std::nullopt) << "an offset of a day";
-    EXPECT_EQ(read<qent::Date>("2020-13-01"), std::nullopt);
+    EXPECT_EQ(readDate<qent::Date>("\x80\1\1"), std::nullopt) << "before the first year";
+    EXPECT_EQ(readDate<qent::Date>("\x7F\xFF\xFF"), std::nullopt) << "after the last";
+    EXPECT_EQ(readDate<qent::Date>("\xFE\x82\xA3"), std::nullopt) << "1752-09-13 doesn't exist";
+    EXPECT_EQ(readDate<qent::Time>("\xFF"), std::nullopt);
+    EXPECT_EQ(readDate<qent::Time>("\5\x26\x5C\1"), std::nullopt);
+    EXPECT_EQ(readDate<qent::TimeTz>({"\0\x3C\5\x26\x5C\0", 6}), std::nullopt) << "24:00 with an offset";
+    EXPECT_EQ(readDate<qent::DateTz>({"\5\xA0\0\1", 4}), std::nullopt) << "an offset of a day";
+    EXPECT_EQ(readDate<qent::Date>("2020-13-01"), std::nullopt);
 }
 
 TEST(BerUtilDates, TellsFromTheLengthWhetherThereIsAnOffset) {
     using Dates = std::variant<qent::Date, qent::DateTz>;
     using Datetimes = std::variant<qent::Datetime, qent::DatetimeTz>;
-    EXPECT_EQ(read<Dates>({"\0", 1}), Dates(epoch));
-    EXPECT_EQ(read<Dates>({"\0\0\0\0", 4}), Dates(qent::DateTz(epoch, 0)));
-    EXPECT_EQ(read<Dates>("2020-01-01"), Dates(epoch));
-    EXPECT_EQ(read<Dates>("2020-01-01+00:00"), Dates(qent::DateTz(epoch, 0)));
-    EXPECT_EQ(read<Datetimes>("2020-01-01T00:00:00.000000"), Datetimes(qent::Datetime(epoch)));
-    EXPECT_EQ(read<Datetimes>("2020-01-01T00:00:00.000000Z"), Datetimes(qent::DatetimeTz(qent::Datetime(epoch), 0)));
+    EXPECT_EQ(readDate<Dates>({"\0", 1}), Dates(epoch));
+    EXPECT_EQ(readDate<Dates>({"\0\0\0\0", 4}), Dates(qent::DateTz(epoch, 0)));
+    EXPECT_EQ(readDate<Dates>("2020-01-01"), Dates(epoch));
+    EXPECT_EQ(readDate<Dates>("2020-01-01+00:00"), Dates(qent::DateTz(epoch, 0)));
+    EXPECT_EQ(readDate<Datetimes>("2020-01-01T00:00:00.000000"), Datetimes(qent::Datetime(epoch)));
+    EXPECT_EQ(readDate<Datetimes>("2020-01-01T00:00:00.000000Z"),
+              Datetimes(qent::DatetimeTz(qent::Datetime(epoch), 0)));
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ using qent::DatetimeInterval;
 
 namespace {
 
-Record makeRecord(const qent::Datetime& time = {2024, 1, 5, 13, 7, 2, 123, 456}) {
+Record recordAt(const qent::Datetime& time = {2024, 1, 5, 13, 7, 2, 123, 456}) {
     Record record;
     const qors::TimeInterval sinceEpoch = qent::EpochUtil::toTimeInterval(time);
     record.timestamp = decltype(record.timestamp)(std::chrono::seconds(sinceEpoch.seconds()) +
@@ -29,7 +29,7 @@ Record makeRecord(const qent::Datetime& time = {2024, 1, 5, 13, 7, 2, 123, 456})
 }
 
 std::string format(const std::string& text, RecordStringFormatter::Offset offset = DatetimeInterval()) {
-    return RecordStringFormatter(text, offset)(makeRecord());
+    return RecordStringFormatter(text, offset)(recordAt());
 }
 
 }  // namespace
@@ -66,18 +66,18 @@ TEST(RecordStringFormatter, followsLocalTimeThroughAClockChange) {
         return qors::TimeInterval(utc < qent::Datetime(2024, 3, 31, 1) ? 3600 : 7200, 0);
     });
     const RecordStringFormatter formatter("%i", std::nullopt);
-    EXPECT_EQ(formatter(makeRecord({2024, 3, 31, 0, 59, 59})), "2024-03-31T01:59:59+01:00");
-    EXPECT_EQ(formatter(makeRecord({2024, 3, 31, 1, 0, 0})), "2024-03-31T03:00:00+02:00");
-    EXPECT_EQ(formatter(makeRecord({1969, 12, 31, 23, 59, 59})), "1970-01-01T00:59:59+01:00");
+    EXPECT_EQ(formatter(recordAt({2024, 3, 31, 0, 59, 59})), "2024-03-31T01:59:59+01:00");
+    EXPECT_EQ(formatter(recordAt({2024, 3, 31, 1, 0, 0})), "2024-03-31T03:00:00+02:00");
+    EXPECT_EQ(formatter(recordAt({1969, 12, 31, 23, 59, 59})), "1970-01-01T00:59:59+01:00");
     qent::LocalTimeOffsetSource::install(before);
 }
 
 TEST(Record, printsItsFixedFields) {
     std::ostringstream text;
-    makeRecord().print(text, 0, -1);
+    recordAt().print(text, 0, -1);
     EXPECT_EQ(text.str(), "[ 05JAN2024_13:07:02.123 17 2748 a/b/c.txt 9 zrkapi.x 96 \xE9t\\  ]");
-    EXPECT_TRUE(makeRecord() == makeRecord());
-    EXPECT_FALSE(makeRecord() == makeRecord({2024, 1, 5}));
+    EXPECT_TRUE(recordAt() == recordAt());
+    EXPECT_FALSE(recordAt() == recordAt({2024, 1, 5}));
 }
 
 TEST(Severity, isFoundByNameInAnyCase) {

@@ -1,0 +1,41 @@
+# join_sources(sources pear)
+#
+# The files of a package read nearly the same headers, and make the same instances of their templates: compiled ten at a
+# time they take a third of the time. So what a file keeps to itself needs a name that is unique in its package, or among
+# that package's tests. Only the category of ZRK_LOG_CATEGORY is told apart here.
+function(join_sources variable name)
+  set(files "")
+  set(parts "")
+  foreach(file IN LISTS ${variable})
+    get_source_file_property(definitions ${file} COMPILE_DEFINITIONS)
+    if(definitions OR NOT file MATCHES "\\.cpp$")
+      list(APPEND parts ${file})
+    else()
+      list(APPEND files ${file})
+    endif()
+  endforeach()
+  list(LENGTH files numFiles)
+  if(NOT JOIN_SOURCES OR numFiles LESS 2)
+    return()
+  endif()
+
+  math(EXPR numParts "(${numFiles} + 9) / 10")
+  set(index 0)
+  foreach(file IN LISTS files)
+    math(EXPR part "1 + ${index} * ${numParts} / ${numFiles}")
+    math(EXPR index "${index} + 1")
+    cmake_path(GET file FILENAME file) # without its folder, so that ccache knows it again in another checkout
+    foreach(word IN ITEMS zrkLogHolder zrkLogScope)
+      string(APPEND text${part} "#undef ${word}\n#define ${word} ${word}${index}\n")
+    endforeach()
+    string(APPEND text${part} "#include \"${file}\"\n")
+  endforeach()
+
+  foreach(part RANGE 1 ${numParts})
+    set(file ${CMAKE_CURRENT_BINARY_DIR}/${name}_${part}.cpp)
+    file(CONFIGURE OUTPUT ${file} CONTENT "${text${part}}")
+    set_source_files_properties(${file} PROPERTIES COMPILE_OPTIONS $<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)
+    list(APPEND parts ${file})
+  endforeach()
+  set(${variable} ${parts} PARENT_SCOPE)
+endfunction()
