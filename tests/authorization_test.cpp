@@ -279,6 +279,26 @@ TEST(RoutedSubscriptions, waitForTheirIdentityToBeAuthorizedOnTheirServer) {
     EXPECT_EQ(of(server).userOf(server.await({MessageType::OPEN_REQUEST, Filter::ANY, 2}).back()), "ann");
 }
 
+TEST(LegacySubscriptions, waitThroughAnOutageThatHasTakenTheirIdentitysConnection) {
+    Server server;
+    Client client({&server});
+    client.session.open(network::MarketData::NAME);
+    const Identity identity;
+    ASSERT_OK(client.authorize(client.requestFor(Authorization::V2, 1001), identity, 1));
+    client.session.await("AuthorizationSuccess");
+
+    server.hold(Authorization::requests());
+    server.obey("gone 1");
+    client.session.await("SessionConnectionDown");
+    server.await(Authorization::requests(), 2);  // the new connection isn't ready before that is answered
+    ASSERT_OK(client.session.subscribe({{network::MarketData::topic("ALDR"), 2}}, "", identity));
+    server.release();
+    Message message = client.session.next();
+    while (message.eventType() != ZRKAPI_EVENTTYPE_SUBSCRIPTION_STATUS) message = client.session.next();
+    ASSERT_EQ(message, "SubscriptionStarted");
+    EXPECT_EQ(of(server).userOf(server.await({MessageType::SUBSCRIPTION_REQUEST}).back()), "ann");
+}
+
 class AuthorizationStyles : public testing::TestWithParam<Style> {};
 INSTANTIATE_TEST_SUITE_P(, AuthorizationStyles, allStyles(), testing::PrintToStringParamName());
 

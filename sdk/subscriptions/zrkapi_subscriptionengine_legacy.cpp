@@ -20,12 +20,14 @@ DataSetPtr makeDataSet(SubscriptionInfo* subscription, const std::string& uts, c
 
 }  // namespace
 
+// A lost connection isn't refused, though the identity has lost its authorization there: the request waits for fail-over.
 std::optional<ConnectionContext> SubscriptionEngine::connectionForService(const ServiceImpl& service,
                                                                           const UserHandleImpl* identity) const {
     const auto connection = d_context.serviceConnectionView->getServiceConnection(service);
     if (!connection) {
         ZRK_LOG_TO(d_category, INFO) << "No connection found for the specified service: " << service.name.string();
-    } else if (identity && !identity->mayBeUsedOn(*connection)) {
+    } else if (identity && !identity->mayBeUsedOn(*connection) && !identity->authorizedConnections().empty() &&
+               d_context.platformProxy->isConnected(*connection)) {
         ZRK_LOG_TO(d_category, WARN) << (LogMessage() << "User not authorized for connection: ")
                                             .addAttribute(LabelUtil::connectionContextLabel(*connection));
         return std::nullopt;
