@@ -189,18 +189,29 @@ void AuthorizationManager::handleResponse(const Attempt& attempt, const Authoriz
 }
 
 void AuthorizationManager::handleClones(const Attempt& attempt, const AuthorizationSource& source,
-                                        const DetailedResult* failure, std::span<const std::string> tokens) {
+                                        const zrkapi_CorrelationId& cloneId, const DetailedResult* failure,
+                                        std::span<const std::string> tokens) {
+    const auto logIgnored = [&](const char* what) {
+        ZRK_LOG_TO(d_category, INFO) << (LogMessage() << "Clone token request  for auth request is not pending, "
+                                                      << what << " ignored.")
+                                            .addAttribute(LabelUtil::correlationIdLabel(cloneId))
+                                            .addAttribute(LabelUtil::correlationIdLabel(source.id));
+    };
     if (failure) {
         ZRK_LOG_TO(d_category, WARN) << (LogMessage()
                                          << "Error while cloning tokens for auth request: " << failure->description)
                                             .addAttribute(LabelUtil::correlationIdLabel(source.id));
-        return change([&](Authorizations& all) { all.onNoTokens(attempt, failure->code, failure->description); });
+        return change([&](Authorizations& all) {
+            if (!all.onNoTokens(attempt, failure->code, failure->description)) logIgnored("error response");
+        });
     }
     ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << "Cloned " << tokens.size() << " tokens for auth request")
                                          .addAttribute(LabelUtil::correlationIdLabel(source.id));
     std::vector<Blob> payloads;
     for (const std::string& token : tokens) payloads.push_back(d_protocol.encodeWithToken(source, token));
-    change([&](Authorizations& all) { all.onTokens(attempt, std::move(payloads)); });
+    change([&](Authorizations& all) {
+        if (!all.onTokens(attempt, std::move(payloads))) logIgnored("response");
+    });
 }
 
 // ---- Effects
@@ -270,10 +281,10 @@ void AuthorizationManager::wait(const Attempt& attempt) {
 
 void AuthorizationManager::cloneToken(const Attempt& attempt, const SourcePtr& source, size_t numCopies) {
     post([=, this] {
-        const auto onResult = [=, this](const DetailedResult* failure, std::span<const std::string> tokens) {
-            handleClones(attempt, *source, failure, tokens);
-        };
         const OwnedCorrelationId id = CorrelationIdUtil::generate();
+        const auto onResult = [=, this](const DetailedResult* failure, std::span<const std::string> tokens) {
+            handleClones(attempt, *source, id, failure, tokens);
+        };
         d_tokenGenerator->cloneToken(*source->token, static_cast<int>(numCopies), id, weakly(onResult));
         d_undoings[attempt.number] = [this, id] { d_tokenGenerator->cancel(id); };
     });

@@ -67,8 +67,8 @@ private:
     void handleAnswer(const Attempt& attempt, const AuthorizationAnswer& answer);
     void handleResponse(const Attempt& attempt, const Authorizations::BackEndRequest& request,
                         const AuthorizationProtocol::Response& response);
-    void handleClones(const Attempt& attempt, const AuthorizationSource& source, const DetailedResult* failure,
-                      std::span<const std::string> tokens);
+    void handleClones(const Attempt& attempt, const AuthorizationSource& source, const zrkapi_CorrelationId& cloneId,
+                      const DetailedResult* failure, std::span<const std::string> tokens);
 
     // The effects, which are asked for under the mutex.
     void post(Job job);

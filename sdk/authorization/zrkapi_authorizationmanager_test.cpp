@@ -383,6 +383,29 @@ TEST_F(Authorization, failsWithoutItsTokensAndBlocksNothing) {
                                     requestFailure(1, text + "Failed to send token request.")));
 }
 
+TEST_F(Authorization, logsAFailureOfVcAndTheAnswersThatComeTooLate) {
+    const auto expectRecord = [&](const char* text) {
+        EXPECT_THAT(observer->takeLines(), testing::Contains(testing::HasSubstr(text)));
+    };
+    const auto answerAfterCancel = [&](const std::string& payload) {
+        const auto callback = provider.last().callback;
+        cancel(1);
+        settle();
+        callback(FINAL_RESPONSE, headerOf(1215), qenbb::BlobUtil::copyOf(payload));
+        settle();
+    };
+    down(b);
+    authorize(1, "VC");
+    answer(a, FINAL_RESPONSE, 1228, FAILURE);
+    expectRecord("on connectionfailed");
+
+    authorize(1, "VC");
+    open(a);
+    answerAfterCancel(permissions({5}));
+    expectRecord("Received an unexpected permission response, ignored.");
+    EXPECT_FALSE(isEntitledTo(5));
+}
+
 TEST_F(Authorization, followsTheUpdatesOfItsConnections) {
     authorize(1, "V2", nullptr, queue);
     grant(a);

@@ -18,6 +18,10 @@ LogMessage on(const ConnectionContext& connection, LogMessage message) {
     return message.addAttribute(LabelUtil::connectionContextLabel(connection));
 }
 
+LogMessage about(const Authorizations::BackEndRequest& request, const char* text) {
+    return on(request.connection, about(request.source->id, about(request.id, LogMessage() << text)));
+}
+
 }  // namespace
 
 // ---- Attempts
@@ -150,8 +154,9 @@ void Authorizations::sendCurrent(Authorization& authorization, Exchange& exchang
         d_effects.send(renew(&exchange.authorizationAttempt, authorization, exchange.connection),
                        authorization.identity, exchange);
     } else {
-        d_effects.askPermissions(renew(&exchange.permissionAttempt, authorization, exchange.connection),
-                                 authorization.identity);
+        Attempt attempt = renew(&exchange.permissionAttempt, authorization, exchange.connection);
+        attempt.asksPermissions = true;
+        d_effects.askPermissions(attempt, authorization.identity);
     }
 }
 
@@ -199,19 +204,23 @@ void Authorizations::leaveUnready(const Authorization& authorization, const Conn
 void Authorizations::onAnswer(const Attempt& attempt, const Answer& answer) {
     Authorization* authorization = nullptr;
     Exchange* const exchange = findExchange(attempt, &authorization);
+    if (attempt.asksPermissions && (!exchange || attempt.number != exchange->permissionAttempt)) {
+        ZRK_LOG_TO(d_category, WARN) << "Received an unexpected permission response, ignored.";
+        return;
+    }
     if (!exchange) {
         ZRK_LOG_TO(d_category, INFO) << on(attempt.connection, LogMessage()
                                                                    << " --> response on non-existing authorization");
         return;
     }
-    const bool isOfPermissions = attempt.number == exchange->permissionAttempt;
-    if (!isOfPermissions && attempt.number != exchange->authorizationAttempt) {
+    if (!attempt.asksPermissions && attempt.number != exchange->authorizationAttempt) {
         ZRK_LOG_TO(d_category, WARN) << on(
             attempt.connection, LogMessage() << "Authorization response was not expected for this request ID");
         return;
     }
     // A request that has had a partial answer stays open, and may hear more.
-    const bool isAwaited = exchange->phase == (isOfPermissions ? Exchange::ASKING_PERMISSIONS : Exchange::AUTHORIZING);
+    const bool isAwaited =
+        exchange->phase == (attempt.asksPermissions ? Exchange::ASKING_PERMISSIONS : Exchange::AUTHORIZING);
 
     switch (answer.kind) {
         case Answer::GRANTED:
@@ -224,14 +233,15 @@ void Authorizations::onAnswer(const Attempt& attempt, const Answer& answer) {
             return sendCurrent(*authorization, *exchange);
         case Answer::FAILED:
             if (answer.failure.kind == AuthorizationFailure::REFUSED && exchange->source->isV2()) {
-                const char* const text = "Authorization request  failed for user request  on connection ";
                 ZRK_LOG_TO(d_category, DEBUG)
-                    << on(attempt.connection, about(exchange->source->id, about(exchange->id, LogMessage() << text)));
+                    << about(*exchange, "Authorization request  failed for user request  on connection ");
             }
+            if (!attempt.asksPermissions) logVcFailure(*exchange);
             return fail(*authorization, *exchange, answer.failure);
         case Answer::MISSING:
             if (exchange->phase != Exchange::DONE) return retryOrFail(*authorization, *exchange, false);
             ZRK_LOG_TO(d_category, INFO) << "Error processing: " << NO_ANSWER << "  -- no retry set";
+            if (!attempt.asksPermissions) logVcFailure(*exchange);
             return fail(*authorization, *exchange, {.message = std::string(NO_ANSWER) + ' '});
         case Answer::LOST:
             if (isAwaited) retryOrFail(*authorization, *exchange, true);
@@ -255,8 +265,16 @@ void Authorizations::retryOrFail(Authorization& authorization, Exchange& exchang
                                            LogMessage() << " --> " << NO_ANSWER << (givesUp ? "" : "; scheduled retry")
                                                         << " (retries: " << exchange.numRetries << ")");
     }
-    if (givesUp) return fail(authorization, exchange, {.message = NO_ANSWER});
+    if (givesUp) {
+        if (exchange.phase == Exchange::AUTHORIZING) logVcFailure(exchange);
+        return fail(authorization, exchange, {.message = NO_ANSWER});
+    }
     if (!isWaiting) d_effects.wait(renew(&exchange.waitAttempt, authorization, exchange.connection));
+}
+
+void Authorizations::logVcFailure(const BackEndRequest& request) const {
+    if (request.source->isV2()) return;
+    ZRK_LOG_TO(d_category, INFO) << about(request, "Authorization requestfor user requeston connectionfailed");
 }
 
 void Authorizations::onWaitEnded(const Attempt& attempt) {
@@ -295,12 +313,9 @@ void Authorizations::settle(Authorization& authorization) {
     }
 }
 
-void Authorizations::onTokens(const Attempt& attempt, std::vector<qenbb::Blob> payloads) {
+bool Authorizations::onTokens(const Attempt& attempt, std::vector<qenbb::Blob> payloads) {
     Authorization* const authorization = find(attempt.identityNumber);
-    if (!authorization || !authorization->clones.contains(attempt.number)) {
-        ZRK_LOG_TO(d_category, INFO) << "Clone token request  for auth request is not pending, response ignored.";
-        return;
-    }
+    if (!authorization || !authorization->clones.contains(attempt.number)) return false;
     if (const size_t expected = authorization->clones[attempt.number]; payloads.size() != expected) {
         ZRK_LOG_TO(d_category, ERROR) << "Token cloning returned " << payloads.size() << " tokens, but expected "
                                       << expected << " tokens; response being ignored";
@@ -310,16 +325,15 @@ void Authorizations::onTokens(const Attempt& attempt, std::vector<qenbb::Blob> p
     d_effects.abandon(attempt.number);
     authorization->spare.insert(authorization->spare.end(), payloads.rbegin(), payloads.rend());
     sendOnAll(*authorization, payloads.size());
+    return true;
 }
 
-void Authorizations::onNoTokens(const Attempt& attempt, int code, const std::string& description) {
+bool Authorizations::onNoTokens(const Attempt& attempt, int code, const std::string& description) {
     Authorization* const authorization = find(attempt.identityNumber);
-    if (!authorization || !authorization->clones.contains(attempt.number)) {
-        ZRK_LOG_TO(d_category, INFO) << "Clone token request  for auth request is not pending, error response ignored.";
-        return;
-    }
+    if (!authorization || !authorization->clones.contains(attempt.number)) return false;
     fail(*authorization, {authorization->source, {}},
          {AuthorizationFailure::NO_TOKENS, code, "Error getting additional tokens for authorization: " + description});
+    return true;
 }
 
 std::optional<Authorizations::Audience> Authorizations::onUpdate(const AuthorizationUpdate& update,
@@ -350,10 +364,7 @@ std::optional<Authorizations::Audience> Authorizations::onUpdate(const Authoriza
 
 void Authorizations::fail(Authorization& authorization, BackEndRequest failed, const AuthorizationFailure& failure) {
     if (failed.connection != NO_CONNECTION) {
-        ZRK_LOG_TO(d_category, INFO) << on(
-            failed.connection,
-            about(failed.source->id,
-                  about(failed.id, LogMessage() << "Authorization request  for user request  failed.")));
+        ZRK_LOG_TO(d_category, INFO) << about(failed, "Authorization request  for user request  failed.");
     }
     std::vector<RequestPtr>& requests = authorization.requests;
     const auto waiting = authorization.isAuthorized ? requests.end() : requests.begin() + 1;

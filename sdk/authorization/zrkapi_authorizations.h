@@ -40,6 +40,7 @@ public:
         uint64_t number;
         uint32_t identityNumber;
         ConnectionContext connection;
+        bool asksPermissions = false;
     };
 
     // What one connection is asked.
@@ -98,8 +99,10 @@ public:
 
     void onAnswer(const Attempt& attempt, const AuthorizationAnswer& answer);
     void onWaitEnded(const Attempt& attempt);
-    void onTokens(const Attempt& attempt, std::vector<qenbb::Blob> payloads);
-    void onNoTokens(const Attempt& attempt, int code, const std::string& description);
+
+    // False where nobody awaits them any more.
+    bool onTokens(const Attempt& attempt, std::vector<qenbb::Blob> payloads);
+    bool onNoTokens(const Attempt& attempt, int code, const std::string& description);
 
     // Who is to hear of the update: all requests that the identity had. None where it isn't known on the connection.
     struct Audience {
@@ -155,6 +158,7 @@ private:
     void sendCurrent(Authorization& authorization, Exchange& exchange);
 
     void retryOrFail(Authorization& authorization, Exchange& exchange, bool isLost);
+    void logVcFailure(const BackEndRequest& request) const;
     void succeed(Authorization& authorization, Exchange& exchange, const AuthorizationAnswer& answer);
     void settle(Authorization& authorization);
     void leaveUnready(const Authorization& authorization, const ConnectionContext& connection);

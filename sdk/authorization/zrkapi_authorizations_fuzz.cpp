@@ -70,7 +70,8 @@ void authorize(const TestAuthorization& test, const SessionContext& context, Kin
         const auto generator = std::make_shared<TokenGenerator>(context);
         generator->cloneToken("token", 1, integerId(2),
                               [&, attempt = effects.last](const DetailedResult* failure, auto tokens) {
-                                  if (failure) return all.onNoTokens(attempt, failure->code, failure->description);
+                                  if (failure)
+                                      return (void)all.onNoTokens(attempt, failure->code, failure->description);
                                   std::vector<qenbb::Blob> payloads;
                                   for (const std::string& token : tokens)
                                       payloads.push_back(protocol.encodeWithToken(*request->source, token));

@@ -100,8 +100,8 @@ private:
         d_calls[index].isAnswered = true;
         if (call.kind == Call::WAIT) return d_machine.onWaitEnded(call.attempt);
         if (call.kind == Call::CLONE) {
-            if (!isKind && draw(2)) return d_machine.onNoTokens(call.attempt, 1, "");
-            return d_machine.onTokens(call.attempt, std::vector<qenbb::Blob>(call.numTokens - !isKind));
+            if (!isKind && draw(2)) return (void)d_machine.onNoTokens(call.attempt, 1, "");
+            return (void)d_machine.onTokens(call.attempt, std::vector<qenbb::Blob>(call.numTokens - !isKind));
         }
         const apimsg::MessageProlog header = TestAuthorization::headerOf(0);
         if (!isKind)

@@ -20,7 +20,8 @@ DataSetPtr makeDataSet(SubscriptionInfo* subscription, const std::string& uts, c
 
 }  // namespace
 
-// A lost connection isn't refused, though the identity has lost its authorization there: the request waits for fail-over.
+// A lost connection isn't refused, though the identity has lost its authorization there: the request waits for
+// fail-over.
 std::optional<ConnectionContext> SubscriptionEngine::connectionForService(const ServiceImpl& service,
                                                                           const UserHandleImpl* identity) const {
     const auto connection = d_context.serviceConnectionView->getServiceConnection(service);
