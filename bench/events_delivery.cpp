@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "qormt_latch.h"
+#include "zrkapi_eventfifo.h"
 #include "zrkapi_sessioneventmanager.h"
 
 using namespace Tarnwell;

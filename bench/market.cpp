@@ -13,7 +13,7 @@ using namespace Tarnwell::network;
 
 Tick tickOf(const Market& market, int stream) {
     Tick tick(1);
-    for (int field = 0; field < market.numFields; ++field) tick.add(market.idOf(field), market.valueOf(stream, field));
+    for (int field = 0; field < market.numFields; ++field) tick.add(market.idOf(field, stream), market.valueOf(stream, field));
     return tick;
 }
 
@@ -50,6 +50,13 @@ void define(Server& server, Prices* source) {
 }
 
 }  // namespace
+
+int Market::idOf(int field, int stream) const {
+    constexpr int numShapes = 16;
+    const int step = numFields / numRead;
+    const bool isNamed = numRead < numFields && field % step == 0 && field / step < numRead;
+    return idOf(field) + (isNamed ? 0 : stream % std::min(numShapes, NUM_KNOWN_FIELDS / numFields));
+}
 
 double Market::sumRead(int stream) const {
     double sum = 0;

@@ -22,6 +22,7 @@ struct Market {
     static std::string topicOf(int stream) { return std::string(SERVICE) + "/ticker/" + std::to_string(stream); }
     static std::string nameOf(int fieldId) { return "field_" + std::to_string(fieldId); }
     int idOf(int field) const { return 1 + field * (NUM_KNOWN_FIELDS / numFields); }
+    int idOf(int field, int stream) const;  // as in a real feed, streams differ in the fields that nobody knows by name
     int fieldRead(int index) const { return index * (numFields / numRead); }
 
     // The first field is the number of the stream. All sums of them are exact.

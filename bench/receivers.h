@@ -18,6 +18,7 @@
 namespace bench {
 
 constexpr auto PATIENCE = std::chrono::seconds(120);
+constexpr int NUM_REPETITIONS = 5;
 
 enum Access { BY_NAME, BY_TEXT, BY_POSITION };
 enum Measure { THREAD_TIME, PROCESS_TIME, MEDIAN_DELAY, HIGH_DELAY };
@@ -37,15 +38,21 @@ public:
     explicit Tally(const Scenario& scenario)
         : d_scenario(scenario),
           d_ticksPerRound(int64_t{scenario.market.numPackets} * scenario.market.ticksPerPacket),
-          d_nextMark(d_ticksPerRound),
           d_leftInPacket(scenario.market.ticksPerPacket) {}
 
     Pace* pace() const { return d_pace.get(); }
 
+    void prepare() {}  // once, when the senders of all receivers have been forked
+
+    // Of each run.
     void start() {
+        d_nextMark = d_ticksPerRound;
+        d_numTicks = d_processorNs = d_wallNs = 0;
+        d_sum = 0;
+        d_delays.clear();
         d_delays.reserve(d_scenario.isOneAtATime() ? d_ticksPerRound * (1 + d_scenario.numRounds) : 0);
         d_pace->maxUnderWay = d_scenario.isOneAtATime() ? 1 : 5000;
-        d_pace->numWanted = int64_t{d_scenario.market.numPackets} * (1 + d_scenario.numRounds);
+        d_pace->numWanted += int64_t{d_scenario.market.numPackets} * (1 + d_scenario.numRounds);
     }
 
     void add(double sum) {
@@ -85,7 +92,7 @@ private:
     const Scenario d_scenario;
     const Shared<Pace> d_pace;
     const int64_t d_ticksPerRound;
-    int64_t d_nextMark, d_leftInPacket, d_numTicks = 0, d_numPackets = 0, d_processorNs = 0, d_wallNs = 0;
+    int64_t d_nextMark = 0, d_leftInPacket, d_numTicks = 0, d_numPackets = 0, d_processorNs = 0, d_wallNs = 0;
     double d_sum = 0;
     std::vector<int64_t> d_delays;
     std::binary_semaphore d_isDone{0};
@@ -185,9 +192,9 @@ public:
     explicit Ours(const Scenario& scenario)
         : Tally(scenario),
           d_server(scenario.market.serveFeed(pace())),
-          d_subscriber(scenario.market, scenario.access, {d_server->port()}, Add{this}) {
-        d_subscriber.subscribe();
-    }
+          d_subscriber(scenario.market, scenario.access, {d_server->port()}, Add{this}) {}
+
+    void prepare() { d_subscriber.subscribe(); }
 
 private:
     struct Add {
@@ -254,19 +261,25 @@ inline void report(benchmark::State& state, double nanoseconds) {
     for (auto _ : state) state.SetIterationTime(nanoseconds * 1e-9);
 }
 
+// The repetitions share their receivers: subscribing takes longer than all of them.
 template <class Receiver, int numAtOnce = 1>
 void receive(benchmark::State& state, const Scenario& scenario) {
-    std::list<Receiver> receivers;
-    for (int i = 0; i < numAtOnce; ++i) receivers.emplace_back(scenario);
+    static std::list<Receiver> receivers;
+    static int numRuns = 0;
+    if (receivers.empty()) {
+        for (int i = 0; i < numAtOnce; ++i) receivers.emplace_back(scenario);
+        for (Receiver& receiver : receivers) receiver.prepare();
+    }
     for (Receiver& receiver : receivers) receiver.start();
     double sum = 0;
     for (Receiver& receiver : receivers) sum += receiver.result();
     state.counters["ticks/s"] = receivers.front().ticksPerSecond();
     report(state, sum / numAtOnce);
+    if (++numRuns % NUM_REPETITIONS == 0) receivers.clear();
 }
 
 inline void add(const std::string& name, void (*run)(benchmark::State&, const Scenario&), const Scenario& scenario) {
-    benchmark::RegisterBenchmark(name.c_str(), run, scenario)->Iterations(1)->Repetitions(5)->UseManualTime();
+    benchmark::RegisterBenchmark(name.c_str(), run, scenario)->Iterations(1)->Repetitions(NUM_REPETITIONS)->UseManualTime();
 }
 
 }  // namespace bench
