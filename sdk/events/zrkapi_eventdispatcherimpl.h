@@ -28,6 +28,9 @@ public:
 
     // Beside every queue, started or not. 0, or -1 for a job that will never run.
     [[nodiscard]] int enqueueJob(qenmt::Job job) { return d_threads.enqueueJob(std::move(job)); }
+    [[nodiscard]] int enqueueJob(qenmt::Job job, qenmt::WakeUp* wakeUp) {
+        return d_threads.enqueueJob(std::move(job), wakeUp);
+    }
     int numPendingJobs() const { return d_threads.numPendingJobs(); }
 
     // The jobs of one queue run one at a time and in order. 0, or 1 for a job that will never run.

@@ -1,7 +1,7 @@
 #include "zrkapi_sessioneventmanager.h"
 
 #include <array>
-#include <deque>
+#include <atomic>
 #include <optional>
 #include <utility>
 
@@ -9,6 +9,7 @@
 #include "qutl_log.h"
 #include "zrkapi_adminserviceholder.h"
 #include "zrkapi_errorutil.h"
+#include "zrkapi_eventbacklog.h"
 #include "zrkapi_loggingutil.h"
 
 namespace Tarnwell {
@@ -22,7 +23,7 @@ uint64_t makeMark(size_t queueSize, float fraction) {
 }
 
 // Of a mutex that nobody has used yet. Under a feed the network's thread and the application's take the queue's mutex
-// for every event, each for a moment: a sleep and a wake-up cost far more than waiting that moment out.
+// all the time, each for a moment: a sleep and a wake-up cost far more than waiting that moment out.
 void letSpinBeforeSleeping(qormt::Mutex* mutex) {
     pthread_mutexattr_t attributes;
     pthread_mutexattr_init(&attributes);
@@ -72,7 +73,7 @@ public:
 
     uint64_t numPendingEvents() const {
         LockGuard guard(d_mutex);
-        return d_numPending;
+        return numPending();
     }
 
 private:
@@ -80,25 +81,52 @@ private:
     static constexpr int EVENTS_PER_TURN = 4;
 
     struct Queue {
-        std::deque<Ref<EventImpl>> events;
+        EventBacklog events;
         Ref<DataLossEvent> dataLoss;
         bool isDataLossLast = false;  // then further drops join it
         bool hasJob = false;          // on the dispatcher, which will look at the queue again
         bool isBeingHandled = false;  // its events are handled one at a time
     };
 
-    PublishResult::Enum publish(Ref<EventImpl> event, Queue& queue, bool isForced);
+    // Whom a publisher has to wake. It does so when it has unlocked, as they would only wait for the mutex.
+    struct Sleepers {
+        Sleepers() : readers(nullptr) {}
+        ~Sleepers() {
+            if (readers) readers->signal();
+        }
+
+        qenmt::WakeUp worker;
+        qormt::Condition* readers;
+    };
+
+    uint64_t numPending() const REQUIRES(d_mutex) {
+        return d_queues[STATUS].events.size() + d_queues[DATA].events.size() + (d_adminEvent ? 1 : 0);
+    }
+    bool hasPending(uint64_t count) const REQUIRES(d_mutex) {
+        const uint64_t atMost = d_queues[STATUS].events.sizeAtMost() + d_queues[DATA].events.sizeAtMost() + 1;
+        return atMost >= count && numPending() >= count;
+    }
+    bool hasAdminEvent(const Queue& queue) const REQUIRES(d_mutex) {
+        return d_adminEvent && &queue == &d_queues[STATUS];
+    }
+    bool isEmpty(const Queue& queue) const REQUIRES(d_mutex) {
+        return queue.events.size() == 0 && !hasAdminEvent(queue);
+    }
+
+    PublishResult::Enum publish(Ref<EventImpl>&& event, Queue& queue, bool isForced);
     bool drop(const EventImpl& event, Queue& queue, Ref<EventImpl>* replaced) REQUIRES(d_mutex);
-    void pushBack(Ref<EventImpl> event, Queue& queue) REQUIRES(d_mutex);
-    void announce(Queue& queue) REQUIRES(d_mutex);
+    void pushBack(Ref<EventImpl> event, Queue& queue, Sleepers&& sleepers = {}) REQUIRES(d_mutex);
+    void announce(Queue& queue, Sleepers&& sleepers = {}) REQUIRES(d_mutex);
     void markSlowConsumer() REQUIRES(d_mutex);
     void clearSlowConsumer() REQUIRES(d_mutex);
     void publishAdminMessage(Ref<zrkapi_Message> message) REQUIRES(d_mutex);
     void releaseFinalEvent() REQUIRES(d_mutex);
 
+    // By the one who has the queue's turn. Null where there is nothing to deliver.
+    Ref<EventImpl> take(Queue& queue) EXCLUDES(d_mutex);
     Ref<EventImpl> takeFirst(Queue& queue) REQUIRES(d_mutex);
     void runJob(Queue& queue);
-    bool handleFirst(Queue& queue) REQUIRES(d_mutex);
+    bool handleSome(Queue& queue) REQUIRES(d_mutex);
     bool isHandlerRunning() const REQUIRES(d_mutex) {
         return d_queues[STATUS].isBeingHandled || d_queues[DATA].isBeingHandled;
     }
@@ -111,18 +139,21 @@ private:
     Ref<EventDispatcherImpl> d_dispatcher;  // null without a handler; goes with the manager, not with a late job
     qutl::ObjectCategory d_category;
 
-    // Of threads that read at once: an event's beforeDelivery has run before the next event's begins. Comes first.
-    qormt::Mutex d_readerMutex;
+    // While the application is not slow, has no warning to come, and the session goes on, taking an event changes
+    // nothing here, and needs no mutex. Changes under it.
+    std::atomic<bool> d_isCalm{true};
 
-    mutable qormt::Mutex d_mutex;
+    // Of threads that read at once: an event's beforeDelivery has run before the next event's begins. Comes first.
+    alignas(64) qormt::Mutex d_readerMutex;
+
+    alignas(64) mutable qormt::Mutex d_mutex;
     qormt::Condition d_changed{qors::SystemClockType::e_MONOTONIC};  // for readers, or for those who await the end
     std::array<Queue, 2> d_queues;
-    uint64_t d_numPending GUARDED_BY(d_mutex) = 0;
     uint64_t d_numDropped GUARDED_BY(d_mutex) = 0;  // since the application became slow
     bool d_isSlow GUARDED_BY(d_mutex) = false;
     bool d_isStopped GUARDED_BY(d_mutex) = false;  // takes no more events
     bool d_isClosed GUARDED_BY(d_mutex) = false;
-    Ref<SimpleEventList> d_adminEvent GUARDED_BY(d_mutex);  // at the front of the first queue, and takes more messages
+    Ref<SimpleEventList> d_adminEvent GUARDED_BY(d_mutex);  // comes before the first queue, and takes more messages
     Ref<EventImpl> d_finalEvent GUARDED_BY(d_mutex);        // until it is taken out of the queue
 };
 
@@ -160,22 +191,23 @@ int SessionEventManager::Core::start() {
 void SessionEventManager::Core::close() {
     LockGuard guard(d_mutex);
     d_isStopped = d_isClosed = true;
+    d_isCalm = false;
     d_changed.broadcast();
 }
 
 void SessionEventManager::Core::stop() {
     close();
-    std::deque<Ref<EventImpl>> dropped[2];  // outlive the guard: their end can call the application
-    Ref<DataLossEvent> dataLoss[2];
+    EventBacklog::Events dropped;  // outlive the guards: their end can call the application
+    LockGuard turn(d_readerMutex);
     LockGuard guard(d_mutex);
     while (isHandlerRunning()) d_changed.wait(d_mutex);
-    for (const QueueId id : {STATUS, DATA}) {
-        dropped[id].swap(d_queues[id].events);
-        dataLoss[id] = std::move(d_queues[id].dataLoss);
+    ZRK_LOG_TO(d_category, DEBUG) << "Stopped. " << numPending() << " pending events from session dropped.";
+    for (Queue& queue : d_queues) {
+        while (Ref<EventImpl> event = queue.events.take()) dropped.push_back(std::move(event));
+        dropped.push_back(std::move(queue.dataLoss));
     }
-    dropped[STATUS].push_back(std::move(d_finalEvent));
-    ZRK_LOG_TO(d_category, DEBUG) << "Stopped. " << std::exchange(d_numPending, 0)
-                                  << " pending events from session dropped.";
+    dropped.push_back(std::move(d_adminEvent));
+    dropped.push_back(std::move(d_finalEvent));
 }
 
 // ---- In
@@ -186,19 +218,20 @@ EventPublisher SessionEventManager::Core::publisher(QueueId id, bool isForced) {
     };
 }
 
-PublishResult::Enum SessionEventManager::Core::publish(Ref<EventImpl> event, Queue& queue, bool isForced) {
-    Ref<EventImpl> replaced;  // outlives the guard
+PublishResult::Enum SessionEventManager::Core::publish(Ref<EventImpl>&& event, Queue& queue, bool isForced) {
+    Ref<EventImpl> replaced;  // both outlive the guard
+    Sleepers sleepers;
     LockGuard guard(d_mutex);
     if (d_isStopped) {
         ZRK_LOG_TO(d_category, DEBUG) << "Dropping " << (isForced ? "forced event " : "event ") << event->eventType()
                                       << " because SessionEventManager already stopped.";
         return PublishResult::STOPPED;
     }
-    if (!isForced && d_numPending >= d_settings.queueSize && drop(*event, queue, &replaced)) {
+    if (!isForced && hasPending(d_settings.queueSize) && drop(*event, queue, &replaced)) {
         return PublishResult::DROPPED;
     }
-    pushBack(std::move(event), queue);
-    if (d_isSlow || d_numPending < d_hiMark) return PublishResult::QUEUED;
+    pushBack(std::move(event), queue, std::move(sleepers));
+    if (d_isSlow || !hasPending(d_hiMark)) return PublishResult::QUEUED;
     markSlowConsumer();
     return isForced ? PublishResult::QUEUED : PublishResult::SLOW;
 }
@@ -218,25 +251,26 @@ bool SessionEventManager::Core::drop(const EventImpl& event, Queue& queue, Ref<E
     return true;
 }
 
-void SessionEventManager::Core::pushBack(Ref<EventImpl> event, Queue& queue) {
-    ++d_numPending;
+void SessionEventManager::Core::pushBack(Ref<EventImpl> event, Queue& queue, Sleepers&& sleepers) {
     queue.isDataLossLast = false;
-    queue.events.push_back(std::move(event));
-    announce(queue);
+    queue.events.push(std::move(event));
+    announce(queue, std::move(sleepers));
 }
 
 // Sees to it that somebody takes the queue's events.
-void SessionEventManager::Core::announce(Queue& queue) {
-    if (!d_handler) return d_changed.signal();
-    if (queue.hasJob) return;
-    queue.hasJob = d_dispatcher->enqueueJob([self = shared_from_this(), &queue] { self->runJob(queue); }) == 0;
+void SessionEventManager::Core::announce(Queue& queue, Sleepers&& sleepers) {
+    if (!d_handler) sleepers.readers = &d_changed;
+    if (!d_handler || queue.hasJob) return;
+    const auto job = [self = shared_from_this(), &queue] { self->runJob(queue); };
+    queue.hasJob = d_dispatcher->enqueueJob(job, &sleepers.worker) == 0;
     if (!queue.hasJob) ZRK_LOG_TO(d_category, ERROR) << "The dispatcher refuses to deliver events.";
 }
 
 void SessionEventManager::Core::markSlowConsumer() {
     d_isSlow = true;
+    d_isCalm = false;
     ZRK_LOG_TO(d_category, WARN) << "Marking Session as slow because current number of pending events = "
-                                 << d_numPending << " exceed the slowConsumerWarningHiThreshold option set to "
+                                 << numPending() << " exceed the slowConsumerWarningHiThreshold option set to "
                                  << d_hiMark;
     publishAdminMessage(d_messages.slowConsumerWarning());
 }
@@ -244,7 +278,7 @@ void SessionEventManager::Core::markSlowConsumer() {
 void SessionEventManager::Core::clearSlowConsumer() {
     d_isSlow = false;
     ZRK_LOG_TO(d_category, DEBUG) << "Session is no longer slow because current number of pending events = "
-                                  << d_numPending
+                                  << numPending()
                                   << " no longer exceeds the slowConsumerWarningLoThreshold option set to " << d_loMark;
     ZRK_LOG_TO(d_category, WARN) << "Marking Session is no longer slow. Dropped " << d_numDropped
                                  << " events when consumer was slow.";
@@ -258,8 +292,6 @@ void SessionEventManager::Core::publishAdminMessage(Ref<zrkapi_Message> message)
     if (d_adminEvent) return d_adminEvent->addMessage(std::move(message));
     d_adminEvent = make<SimpleEventList>(ZRKAPI_EVENTTYPE_ADMIN);
     d_adminEvent->addMessage(std::move(message));
-    ++d_numPending;
-    d_queues[STATUS].events.push_front(d_adminEvent);
     announce(d_queues[STATUS]);
 }
 
@@ -268,27 +300,35 @@ void SessionEventManager::Core::enqueueFinalEvent(Ref<EventImpl> event) {
     if (d_isStopped) return;
     ZRK_LOG_TO(d_category, DEBUG) << "Final event enqued";
     d_isStopped = true;
+    d_isCalm = false;
     d_finalEvent = std::move(event);
     releaseFinalEvent();
-    if (d_handler) d_changed.broadcast();
+    d_changed.broadcast();
 }
 
 void SessionEventManager::Core::releaseFinalEvent() {
-    if (d_finalEvent && d_numPending == 0 && !isHandlerRunning()) pushBack(d_finalEvent, d_queues[STATUS]);
+    if (d_finalEvent && numPending() == 0 && !isHandlerRunning()) pushBack(d_finalEvent, d_queues[STATUS]);
 }
 
 // ---- Out
 
+Ref<EventImpl> SessionEventManager::Core::take(Queue& queue) {
+    if (d_isCalm.load(std::memory_order_relaxed)) {
+        if (Ref<EventImpl> event = queue.events.takeFetched()) return event;
+    }
+    LockGuard guard(d_mutex);
+    return d_handler && d_isClosed ? nullptr : takeFirst(queue);
+}
+
 Ref<EventImpl> SessionEventManager::Core::takeFirst(Queue& queue) {
-    Ref<EventImpl> event = std::move(queue.events.front());
-    queue.events.pop_front();
-    --d_numPending;
-    if (event.get() == d_adminEvent.get()) d_adminEvent = nullptr;
-    if (event == d_finalEvent) {
+    releaseFinalEvent();  // the event before it may have gone without the mutex
+    Ref<EventImpl> event = hasAdminEvent(queue) ? std::move(d_adminEvent) : queue.events.take();
+    if (event && event == d_finalEvent) {
         ZRK_LOG_TO(d_category, INFO) << "Last event delivered";
         d_finalEvent = nullptr;
     }
-    if (d_isSlow && d_numPending <= d_loMark) clearSlowConsumer();
+    if (d_isSlow && numPending() <= d_loMark) clearSlowConsumer();
+    if (!d_isCalm) d_isCalm = !d_isSlow && !d_adminEvent && !d_isStopped;
     releaseFinalEvent();
     return event;
 }
@@ -297,11 +337,8 @@ Ref<EventImpl> SessionEventManager::Core::tryRead() {
     while (true) {
         Ref<EventImpl> event;  // outlives the guards
         LockGuard turn(d_readerMutex);
-        {
-            LockGuard guard(d_mutex);
-            if (d_queues[STATUS].events.empty()) return nullptr;
-            event = takeFirst(d_queues[STATUS]);
-        }
+        event = take(d_queues[STATUS]);
+        if (!event) return nullptr;
         event->beforeDelivery();
         if (!event->isInternal()) return event;
     }
@@ -315,11 +352,11 @@ Ref<EventImpl> SessionEventManager::Core::read(unsigned timeoutMs) {
             deadline = qors::SystemTime::nowMonotonicClock() + std::chrono::milliseconds(timeoutMs);
         }
         LockGuard guard(d_mutex);
-        while (d_queues[STATUS].events.empty()) {
+        while (isEmpty(d_queues[STATUS]) && !d_finalEvent) {
             if (d_isClosed) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session is destroyed"), nullptr;
             if (!deadline) {
                 d_changed.wait(d_mutex);
-            } else if (d_changed.timedWait(d_mutex, *deadline) != 0 && d_queues[STATUS].events.empty()) {
+            } else if (d_changed.timedWait(d_mutex, *deadline) != 0 && isEmpty(d_queues[STATUS])) {
                 return make<SimpleEventList>(ZRKAPI_EVENTTYPE_TIMEOUT);
             }
         }
@@ -328,9 +365,8 @@ Ref<EventImpl> SessionEventManager::Core::read(unsigned timeoutMs) {
 
 void SessionEventManager::Core::runJob(Queue& queue) {
     LockGuard guard(d_mutex);
-    for (unsigned count = 1; handleFirst(queue); ++count) {
-        if (count % EVENTS_PER_TURN == 0 && !d_isClosed && !queue.events.empty() &&
-            d_dispatcher->numPendingJobs() > 0) {
+    while (handleSome(queue)) {
+        if (!d_isClosed && !isEmpty(queue) && d_dispatcher->numPendingJobs() > 0) {
             queue.hasJob = false;
             return announce(queue);
         }
@@ -338,9 +374,10 @@ void SessionEventManager::Core::runJob(Queue& queue) {
     queue.hasJob = false;
 }
 
-// False when there is nothing to do for this thread. Releases the mutex meanwhile.
-bool SessionEventManager::Core::handleFirst(Queue& queue) {
-    if (queue.events.empty() || queue.isBeingHandled || d_isClosed) return false;
+// Until the queue is empty, or something else needs the thread. False when there is nothing to do for it. Releases the
+// mutex meanwhile.
+bool SessionEventManager::Core::handleSome(Queue& queue) {
+    if (isEmpty(queue) || queue.isBeingHandled || d_isClosed) return false;
     queue.isBeingHandled = true;
     Ref<EventImpl> event = takeFirst(queue);
     d_mutex.unlock();
@@ -348,9 +385,13 @@ bool SessionEventManager::Core::handleFirst(Queue& queue) {
     std::function<void()> afterwards;
     {
         HandlerCall call(this);
-        event->beforeDelivery();
-        if (!event->isInternal()) d_handler(std::move(event));
-        event = nullptr;
+        for (unsigned count = 1; event; ++count) {
+            event->beforeDelivery();
+            if (!event->isInternal()) d_handler(std::move(event));
+            event = nullptr;
+            if (call.afterwards || (count % EVENTS_PER_TURN == 0 && d_dispatcher->numPendingJobs() > 0)) break;
+            event = take(queue);
+        }
         afterwards = std::move(call.afterwards);
     }
 
@@ -372,8 +413,8 @@ void SessionEventManager::Core::waitForLastEvent() {
     if (!d_handler) return;
     const bool isOfDispatcher = d_dispatcher->isOwnThread();
     LockGuard guard(d_mutex);
-    while (isHandlerRunning() || !(d_isClosed || (d_isStopped && d_numPending == 0))) {
-        if (!isOfDispatcher || !(handleFirst(d_queues[STATUS]) || handleFirst(d_queues[DATA]))) d_changed.wait(d_mutex);
+    while (isHandlerRunning() || !(d_isClosed || (d_isStopped && numPending() == 0))) {
+        if (!isOfDispatcher || !(handleSome(d_queues[STATUS]) || handleSome(d_queues[DATA]))) d_changed.wait(d_mutex);
     }
 }
 

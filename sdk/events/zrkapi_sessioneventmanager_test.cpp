@@ -90,6 +90,17 @@ TEST(SessionEventManager, warnsAndDropsDataWhenTheApplicationIsSlow) {
                 ElementsAre("slow", "8", "8", "8", "8", "not slow, dropped 5", "8", "8", "8", "lost 5"));
 }
 
+TEST(SessionEventManager, countsEachEventAsPendingUntilItIsRead) {
+    SessionEventManager events(makeSettings(8), makeMessages());  // slow from 6 to 4
+    const EventPublisher publish = events.eventPublisher();
+    for (const char* text : {"a", "b", "c", "d", "e"}) publish(makeStatus(text));
+    for (const char* text : {"a", "b", "c"}) EXPECT_THAT(describe(events.nextEvent(0)), ElementsAre(text));
+    EXPECT_EQ(events.numPendingEvents(), 2u);
+    for (const char* text : {"f", "g", "h"}) EXPECT_EQ(publish(makeStatus(text)), PublishResult::QUEUED);
+    EXPECT_EQ(publish(makeStatus("i")), PublishResult::SLOW);
+    EXPECT_THAT(readAll(events), ElementsAre("slow", "d", "e", "not slow, dropped 0", "f", "g", "h", "i"));
+}
+
 TEST(SessionEventManager, keepsEverythingButDataWhenTheQueueIsFull) {
     SessionEventManager events(makeSettings(2), makeMessages());
     const EventPublisher publish = events.eventPublisher();
@@ -286,6 +297,25 @@ TEST(SessionEventManager, waitsForAHandlerThatAnotherWaiterIsRunning) {
     EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
     mayReturn.arrive();
     isDone.wait();
+}
+
+TEST(SessionEventManager, callsAHandlerNoMoreOnceItIsClosed) {
+    qormt::Latch isPublished(1), isClosed(1);
+    Texts handled;
+    SessionEventManager events(makeSettings(8), makeMessages(), [&](const Ref<EventImpl>& event) {
+        isPublished.wait();
+        handled.push_back(describe(event).front());
+        if (handled.back() != "b") return;
+        events.close();
+        isClosed.arrive();
+    });
+    ASSERT_EQ(events.start(), 0);
+    for (const char* text : {"a", "b", "c"}) events.eventPublisher()(makeStatus(text));
+    isPublished.arrive();
+    isClosed.wait();
+    events.stop();
+    EXPECT_THAT(handled, ElementsAre("a", "b"));
+    EXPECT_EQ(events.numPendingEvents(), 0u);
 }
 
 TEST(SessionEventManager, hasPublishersThatOutliveIt) {

@@ -11,7 +11,6 @@
 namespace Tarnwell::qenmt {
 
 using qormt::LockGuard;
-using qors::SystemClockType;
 using qors::SystemTime;
 using qors::TimeUtil;
 
@@ -24,15 +23,12 @@ public:
 
     int start();
     int keepThread();
-    int enqueueJob(Job& job);
+    int enqueueJob(Job& job, WakeUp* wakeUp);
     void drain();
     void stop(bool runsQueuedJobs);
 
     bool isEnabled() const { return d_enabled; }
-    int numPendingJobs() {
-        LockGuard guard(d_mutex);
-        return static_cast<int>(d_jobs.size());
-    }
+    int numPendingJobs() const { return d_numJobs.load(std::memory_order_relaxed); }
     int numActiveThreads() {
         LockGuard guard(d_mutex);
         return d_numActive;
@@ -45,19 +41,21 @@ public:
 
 private:
     struct IdleWorker {
-        qormt::Condition condition{SystemClockType::e_MONOTONIC};
-        bool isWoken = false;
+        qormt::Semaphore alarm;
+        bool isWoken = false;  // then it waits for the alarm, which may still be on its way
     };
 
     void work() override REQUIRES(d_mutex);
     bool waitForJob() REQUIRES(d_mutex);  // false: the worker has to end
-    void wakeWorker() REQUIRES(d_mutex);
+    void wakeWorker(WakeUp* wakeUp) REQUIRES(d_mutex);
+    void countJobs() REQUIRES(d_mutex) { d_numJobs.store(static_cast<int>(d_jobs.size()), std::memory_order_relaxed); }
 
     int d_minThreads GUARDED_BY(d_mutex);
     const int d_maxThreads;
     qors::TimeInterval d_maxIdleTime;
 
     std::deque<Job> d_jobs GUARDED_BY(d_mutex);
+    std::atomic<int> d_numJobs{0};  // for those who only ask
     std::vector<IdleWorker*> d_idleWorkers GUARDED_BY(d_mutex);  // the last became idle last, and is woken first
     bool d_isWaking GUARDED_BY(d_mutex) = false;                 // a woken worker hasn't looked for its job yet
     std::atomic<bool> d_enabled{false};                          // changed under the mutex
@@ -89,17 +87,18 @@ int ThreadPool::Core::keepThread() {
     return 0;
 }
 
-int ThreadPool::Core::enqueueJob(Job& job) {
+int ThreadPool::Core::enqueueJob(Job& job, WakeUp* wakeUp) {
     LockGuard guard(d_mutex);
     if (!d_enabled) return -1;
     d_jobs.push_back(std::move(job));
-    wakeWorker();
+    wakeWorker(wakeUp);
     const int numWanted = static_cast<int>(d_jobs.size()) + d_numActive;
     if (numWanted > numThreads() && numThreads() < d_maxThreads && startWorker() != 0 && numThreads() == 0) {
         job = std::move(d_jobs.back());
         d_jobs.pop_back();
         return -1;
     }
+    countJobs();
     return 0;
 }
 
@@ -118,6 +117,7 @@ void ThreadPool::Core::stop(bool runsQueuedJobs) {
     d_stopping = true;
     if (!runsQueuedJobs) {
         unwanted.swap(d_jobs);
+        countJobs();
         guard.unlock();
         unwanted.clear();
         guard.lock();
@@ -125,7 +125,7 @@ void ThreadPool::Core::stop(bool runsQueuedJobs) {
     }
     for (IdleWorker* worker : d_idleWorkers) {
         worker->isWoken = true;
-        worker->condition.signal();
+        worker->alarm.post();
     }
     d_idleWorkers.clear();
     waitForEnd();
@@ -135,9 +135,13 @@ void ThreadPool::Core::work() {
     while (waitForJob()) {
         Job job = std::move(d_jobs.front());
         d_jobs.pop_front();
+        countJobs();
         ++d_numActive;
-        if (!d_jobs.empty()) wakeWorker();
-        d_mutex.unlock();
+        {
+            WakeUp wakeUp;
+            if (!d_jobs.empty()) wakeWorker(&wakeUp);
+            d_mutex.unlock();
+        }
 
         const int64_t started = TimeUtil::getTimer();
         job();
@@ -157,16 +161,17 @@ bool ThreadPool::Core::waitForJob() {
 
         IdleWorker self;
         d_idleWorkers.push_back(&self);
-        const qors::TimeInterval deadline = SystemTime::nowMonotonicClock() + d_maxIdleTime;
-        bool isTimeOver = false;
-        while (!self.isWoken && !isTimeOver) {
-            if (numThreads() > d_minThreads) {
-                isTimeOver = self.condition.timedWait(d_mutex, deadline) != 0;
-            } else {
-                self.condition.wait(d_mutex);
-            }
-        }
+        const bool isSpare = numThreads() > d_minThreads;
+        d_mutex.unlock();
+        const bool isTimeOver = isSpare && !self.alarm.waitUntil(SystemTime::nowMonotonicClock() + d_maxIdleTime);
+        if (!isSpare) self.alarm.wait();
+        d_mutex.lock();
         if (self.isWoken) {
+            if (isTimeOver) {
+                d_mutex.unlock();
+                self.alarm.wait();
+                d_mutex.lock();
+            }
             d_isWaking = false;
             continue;
         }
@@ -178,13 +183,13 @@ bool ThreadPool::Core::waitForJob() {
 }
 
 // One at a time: the woken worker wakes the next one if there is more to do.
-void ThreadPool::Core::wakeWorker() {
+void ThreadPool::Core::wakeWorker(WakeUp* wakeUp) {
     if (d_isWaking || d_idleWorkers.empty()) return;
     d_isWaking = true;
     IdleWorker* const worker = d_idleWorkers.back();
     d_idleWorkers.pop_back();
     worker->isWoken = true;
-    worker->condition.signal();
+    wakeUp->set(&worker->alarm);
 }
 
 double ThreadPool::Core::percentBusy(bool resets) {
@@ -211,8 +216,13 @@ int ThreadPool::start() { return d_core->start(); }
 int ThreadPool::keepThread() { return d_core->keepThread(); }
 
 int ThreadPool::enqueueJob(Job job) {
+    WakeUp wakeUp;
+    return enqueueJob(std::move(job), &wakeUp);
+}
+
+int ThreadPool::enqueueJob(Job job, WakeUp* wakeUp) {
     QORS_ASSERT_OPT(job);
-    return d_core->enqueueJob(job);
+    return d_core->enqueueJob(job, wakeUp);
 }
 
 void ThreadPool::drain() { d_core->drain(); }

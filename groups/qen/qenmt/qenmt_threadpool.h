@@ -5,11 +5,30 @@
 #include <memory>
 
 #include "qor_function.h"
+#include "qormt_semaphore.h"
 #include "qormt_threadattributes.h"
 
 namespace Tarnwell::qenmt {
 
 using Job = qor::function<void()>;
+
+// Wakes a worker when it ends. Who enqueues a job under a lock that the job will need declares one before the guard: a
+// worker that is woken too early would only go to sleep again.
+class WakeUp {
+public:
+    WakeUp() = default;
+    WakeUp(const WakeUp&) = delete;
+    ~WakeUp() { set(nullptr); }
+
+    // Of a worker that waits for it. The one before is woken now.
+    void set(qormt::Semaphore* alarm) {
+        if (d_alarm) d_alarm->post();
+        d_alarm = alarm;
+    }
+
+private:
+    qormt::Semaphore* d_alarm = nullptr;
+};
 
 class ThreadPool {
 public:
@@ -27,6 +46,7 @@ public:
     // 0, or -1: the job will never run, since the pool isn't started or can't have a thread. Jobs start in the order in
     // which they come.
     [[nodiscard]] int enqueueJob(Job job);
+    [[nodiscard]] int enqueueJob(Job job, WakeUp* wakeUp);  // nobody may wait for the pool before that has ended
 
     // All three refuse new jobs until the next start(), and return when no job runs.
     void drain();     // runs what is queued, and keeps the threads

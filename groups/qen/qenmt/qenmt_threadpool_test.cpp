@@ -130,6 +130,20 @@ TEST(ThreadPool, letsIdleThreadsGoDownToTheMinimum) {
     }
 }
 
+TEST(ThreadPool, keepsAWorkerWhoseTimeEndsBeforeItIsWoken) {
+    const auto pool = startedPool(0, 1, 0);
+    Semaphore isDone;
+    for (int i = 0; i < 200; ++i) {
+        {
+            qenmt::WakeUp wakeUp;
+            ASSERT_EQ(pool->enqueueJob([&] { isDone.post(); }, &wakeUp), 0);
+            std::this_thread::yield();
+        }
+        isDone.wait();
+    }
+    pool->stop();
+}
+
 TEST(ThreadPool, refusesJobsThatCanNeverRun) {
     qormt::ThreadAttributes impossible;
     impossible.inheritSchedule = false;

@@ -2,11 +2,22 @@
 
 #include <errno.h>
 
+#include "qormt_timeconversionutil.h"
+
 namespace Tarnwell::qormt {
 
 void Semaphore::wait() {
     while (sem_wait(&d_semaphore) != 0 && errno == EINTR) {
     }
+}
+
+bool Semaphore::waitUntil(const qors::TimeInterval& monotonicTime) {
+    timespec deadline{};
+    TimeConversionUtil::toTimeSpec(&deadline, monotonicTime);
+    while (sem_clockwait(&d_semaphore, CLOCK_MONOTONIC, &deadline) != 0) {
+        if (errno != EINTR) return false;
+    }
+    return true;
 }
 
 void TimedSemaphore::post(int count) {

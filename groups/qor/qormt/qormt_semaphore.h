@@ -19,6 +19,7 @@ public:
         for (; count > 0; --count) sem_post(&d_semaphore);
     }
     void wait();
+    [[nodiscard]] bool waitUntil(const qors::TimeInterval& monotonicTime);  // false: the time has passed
 
 private:
     sem_t d_semaphore;
