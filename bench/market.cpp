@@ -13,7 +13,8 @@ using namespace Tarnwell::network;
 
 Tick tickOf(const Market& market, int stream) {
     Tick tick(1);
-    for (int field = 0; field < market.numFields; ++field) tick.add(market.idOf(field, stream), market.valueOf(stream, field));
+    for (int field = 0; field < market.numFields; ++field)
+        tick.add(market.idOf(field, stream), market.valueOf(stream, field));
     return tick;
 }
 

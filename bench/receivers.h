@@ -279,7 +279,10 @@ void receive(benchmark::State& state, const Scenario& scenario) {
 }
 
 inline void add(const std::string& name, void (*run)(benchmark::State&, const Scenario&), const Scenario& scenario) {
-    benchmark::RegisterBenchmark(name.c_str(), run, scenario)->Iterations(1)->Repetitions(NUM_REPETITIONS)->UseManualTime();
+    benchmark::RegisterBenchmark(name.c_str(), run, scenario)
+        ->Iterations(1)
+        ->Repetitions(NUM_REPETITIONS)
+        ->UseManualTime();
 }
 
 }  // namespace bench

@@ -49,14 +49,23 @@ int getElementBy(zrkapi_Element* element, zrkapi_Element** result, Read read) {
 
 // Hands out a value that was converted to the data type, and is held as Held.
 template <class Held, class Out, class Read = std::identity>
+int convert(const IElement& element, int datatype, Out* result, size_t index, Read read = {}) {
+    Value value;
+    if (int rc = element.getValue(&value, datatype, index)) return rc;
+    *result = std::invoke(read, std::get<Held>(value));
+    return 0;
+}
+
+template <class Held, class Out, class Read = std::identity>
 int getValueAs(int datatype, zrkapi_Element* element, Out* result, size_t index, Read read = {}) {
     if (int rc = nonNull({{element, "Null element"}, {result, "Null value"}})) return rc;
-    return exported([&] {
-        Value value;
-        if (int rc = impl(element)->getValue(&value, datatype, index)) return rc;
-        *result = std::invoke(read, std::get<Held>(value));
-        return 0;
-    });
+    return exported([&] { return convert<Held>(*impl(element), datatype, result, index, read); });
+}
+
+template <class Number>
+int getNumber(zrkapi_Element* element, Number* result, size_t index) {
+    if (int rc = nonNull({{element, "Null element"}, {result, "Null value"}})) return rc;
+    return exported([&] { return impl(element)->getNumber(result, index); });
 }
 
 template <class T>
@@ -91,6 +100,22 @@ int refuseElementAsValue() {
 }
 
 }  // namespace
+
+int IElement::getNumber(int* result, size_t index) const {
+    return convert<int32_t>(*this, ZRKAPI_DATATYPE_INT32, result, index);
+}
+
+int IElement::getNumber(long long* result, size_t index) const {
+    return convert<int64_t>(*this, ZRKAPI_DATATYPE_INT64, result, index);
+}
+
+int IElement::getNumber(float* result, size_t index) const {
+    return convert<float>(*this, ZRKAPI_DATATYPE_FLOAT32, result, index);
+}
+
+int IElement::getNumber(double* result, size_t index) const {
+    return convert<double>(*this, ZRKAPI_DATATYPE_FLOAT64, result, index);
+}
 
 int IElement::refuseName(const char* name) const {
     return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "Attempt access name '%s' on non-complex element '%s'", name,
@@ -202,19 +227,19 @@ int zrkapi_Element_getValueAsChar(zrkapi_Element* element, char* value, size_t i
 }
 
 int zrkapi_Element_getValueAsInt32(zrkapi_Element* element, int* value, size_t index) {
-    return getValueAs<int32_t>(ZRKAPI_DATATYPE_INT32, element, value, index);
+    return getNumber(element, value, index);
 }
 
 int zrkapi_Element_getValueAsInt64(zrkapi_Element* element, long long* value, size_t index) {
-    return getValueAs<int64_t>(ZRKAPI_DATATYPE_INT64, element, value, index);
+    return getNumber(element, value, index);
 }
 
 int zrkapi_Element_getValueAsFloat32(zrkapi_Element* element, float* value, size_t index) {
-    return getValueAs<float>(ZRKAPI_DATATYPE_FLOAT32, element, value, index);
+    return getNumber(element, value, index);
 }
 
 int zrkapi_Element_getValueAsFloat64(zrkapi_Element* element, double* value, size_t index) {
-    return getValueAs<double>(ZRKAPI_DATATYPE_FLOAT64, element, value, index);
+    return getNumber(element, value, index);
 }
 
 int zrkapi_Element_getValueAsString(zrkapi_Element* element, const char** value, size_t index) {

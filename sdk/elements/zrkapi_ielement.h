@@ -38,6 +38,11 @@ public:
 
     // A value converted to a simple data type: BOOL gives a bool, DATETIME any date or time, ENUMERATION a constant.
     [[nodiscard]] virtual int getValue(Value* result, int datatype, size_t index) const = 0;
+    // The same for numbers. An element that has one at hand needn't make a Value of it.
+    [[nodiscard]] virtual int getNumber(int* result, size_t index) const;
+    [[nodiscard]] virtual int getNumber(long long* result, size_t index) const;
+    [[nodiscard]] virtual int getNumber(float* result, size_t index) const;
+    [[nodiscard]] virtual int getNumber(double* result, size_t index) const;
     // The text belongs to the element, or to the calling thread until it asks for the next one.
     [[nodiscard]] virtual int getValueAsString(const char** result, size_t index) const = 0;
     // Of an array of sequences or choices.

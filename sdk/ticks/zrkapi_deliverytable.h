@@ -120,7 +120,7 @@ private:
 };
 
 // What all data events of one subscription manager share.
-struct TickDeliveryContext {
+struct TickDeliveryContext : std::enable_shared_from_this<TickDeliveryContext> {
     TickDeliveryContext(std::shared_ptr<const AdminServiceHolder> holder, bool allowMultipleCorrelatorsPerMsg)
         : holder(std::move(holder)), allowMultipleCorrelatorsPerMsg(allowMultipleCorrelatorsPerMsg) {}
 

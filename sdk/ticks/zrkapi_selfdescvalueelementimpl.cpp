@@ -32,31 +32,6 @@ LogMessage describe(const SelfDescFault& fault, const apimsg::SelfDescField& fie
     return message;
 }
 
-// Whether the field is just one number of this wire type, in the short form; then that is the result.
-template <class Number, class Bits = Number>
-bool readPlain(Value* result, const apimsg::SelfDescField& field, int wireType) {
-    const char* const start = field.bytes().data();
-    const uint32_t head = wireType << apimsg::SelfDescField::TYPE_SHIFT | (4 + sizeof(Number));
-    if (qors::loadBigEndian<uint16_t>(start) != head) return false;
-    result->emplace<Number>(std::bit_cast<Number>(qors::loadBigEndian<Bits>(start + 4)));
-    return true;
-}
-
-bool readPlain(Value* result, const apimsg::SelfDescField& field, int datatype) {
-    switch (datatype) {
-        case ZRKAPI_DATATYPE_FLOAT64:
-            return readPlain<double, uint64_t>(result, field, Wire::e_IEEE_DOUBLE);
-        case ZRKAPI_DATATYPE_FLOAT32:
-            return readPlain<float, uint32_t>(result, field, Wire::e_IEEE_FLOAT);
-        case ZRKAPI_DATATYPE_INT64:
-            return readPlain<int64_t>(result, field, Wire::e_LONG64);
-        case ZRKAPI_DATATYPE_INT32:
-            return readPlain<int32_t>(result, field, Wire::e_LONG);
-        default:
-            return false;
-    }
-}
-
 }  // namespace
 
 bool SelfDescValueElementImpl::isText() const {
@@ -84,13 +59,36 @@ int SelfDescValueElementImpl::decode(Value* value, size_t index) const {
     return 0;
 }
 
-int SelfDescValueElementImpl::getValue(Value* result, int datatype, size_t index) const {
-    // Nearly always a number is sent, and wanted, as what the schema says it is.
-    if (datatype == d_definition.type->datatype && index == 0 && readPlain(result, d_field, datatype)) return 0;
-    return convert(result, datatype, index);
+// Nearly always a number is sent, in the short form, and wanted, as what the schema says it is.
+template <class Number>
+int SelfDescValueElementImpl::getNumber(Number* result, size_t index, int datatype, int wireType) const {
+    using Bits = std::conditional_t<sizeof(Number) == 4, uint32_t, uint64_t>;
+    const char* const start = d_field.bytes().data();
+    const uint32_t plainHead = wireType << apimsg::SelfDescField::TYPE_SHIFT | (4 + sizeof(Number));
+    if (d_definition.type->datatype != datatype || index != 0 || qors::loadBigEndian<uint16_t>(start) != plainHead) {
+        return IElement::getNumber(result, index);
+    }
+    *result = std::bit_cast<Number>(qors::loadBigEndian<Bits>(start + 4));
+    return 0;
 }
 
-int SelfDescValueElementImpl::convert(Value* result, int datatype, size_t index) const {
+int SelfDescValueElementImpl::getNumber(int* result, size_t index) const {
+    return getNumber(result, index, ZRKAPI_DATATYPE_INT32, Wire::e_LONG);
+}
+
+int SelfDescValueElementImpl::getNumber(long long* result, size_t index) const {
+    return getNumber(result, index, ZRKAPI_DATATYPE_INT64, Wire::e_LONG64);
+}
+
+int SelfDescValueElementImpl::getNumber(float* result, size_t index) const {
+    return getNumber(result, index, ZRKAPI_DATATYPE_FLOAT32, Wire::e_IEEE_FLOAT);
+}
+
+int SelfDescValueElementImpl::getNumber(double* result, size_t index) const {
+    return getNumber(result, index, ZRKAPI_DATATYPE_FLOAT64, Wire::e_IEEE_DOUBLE);
+}
+
+int SelfDescValueElementImpl::getValue(Value* result, int datatype, size_t index) const {
     const char* const word = ValueConversion::wordFor(datatype);
     if (!ValueConversion::isReadable(this->datatype(), datatype)) {
         return ValueConversion::refuseToRead(d_definition, word);

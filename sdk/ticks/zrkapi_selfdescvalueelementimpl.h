@@ -37,13 +37,18 @@ public:
     [[nodiscard]] int getElementAt(IElement**, size_t) const override { return refusePosition(); }
     [[nodiscard]] int getChoice(IElement**) const override { return refuseChoice(); }
     [[nodiscard]] int getValue(Value* result, int datatype, size_t index) const override;
+    [[nodiscard]] int getNumber(int* result, size_t index) const override;
+    [[nodiscard]] int getNumber(long long* result, size_t index) const override;
+    [[nodiscard]] int getNumber(float* result, size_t index) const override;
+    [[nodiscard]] int getNumber(double* result, size_t index) const override;
     [[nodiscard]] int getValueAsString(const char** result, size_t index) const override;
     [[nodiscard]] int getValueAsElement(IElement** result, size_t index) const override;
     void print(std::ostream& stream, int level, int spacesPerLevel) const override;
 
 private:
     bool isText() const;  // on the wire and in the schema
-    [[gnu::noinline]] int convert(Value* result, int datatype, size_t index) const;
+    template <class Number>
+    int getNumber(Number* result, size_t index, int datatype, int wireType) const;
 
     // What an element of this data type would hold.
     std::optional<Value> decode() const;

@@ -4,9 +4,12 @@
 
 namespace Tarnwell {
 
-// The memory of some events. Each place serves once, and the batch ends when the last one has been given up.
+// The memory of some events, and their share of the context. Each place serves once, and the batch ends when the last
+// one has been given up.
 class SubscriptionDataEventFactory::Batch final : public qorma::Allocator {
 public:
+    explicit Batch(std::shared_ptr<const TickDeliveryContext> context) : d_context(std::move(context)) {}
+
     void* allocate(size_t size) override {
         QORS_ASSERT_OPT(size <= sizeof(Place));
         return &d_places[d_numTaken++];
@@ -27,6 +30,7 @@ private:
     std::atomic<int> d_numLeft{BATCH_SIZE};
     Place d_places[BATCH_SIZE];
     int d_numTaken = 0;
+    const std::shared_ptr<const TickDeliveryContext> d_context;
 };
 
 SubscriptionDataEventFactory::~SubscriptionDataEventFactory() {
@@ -38,12 +42,13 @@ Ref<SubscriptionDataEventImpl> SubscriptionDataEventFactory::create(apimsg::Subs
                                                                     std::optional<zrkapi_TimePoint> timeReceived) {
     qormt::LockGuard guard(d_mutex);
     if (d_numUsed == BATCH_SIZE) {
-        d_batch = new Batch;
-        d_shares.fill(d_context);
+        d_batch = new Batch(d_context);
         d_numUsed = 0;
     }
-    return makeFrom<SubscriptionDataEventImpl>(d_batch, std::move(d_shares[d_numUsed++]), std::move(payload),
-                                               connection, timeReceived);
+    ++d_numUsed;
+    std::shared_ptr<const TickDeliveryContext> unowned(std::shared_ptr<void>(), d_context.get());
+    return makeFrom<SubscriptionDataEventImpl>(d_batch, std::move(unowned), std::move(payload), connection,
+                                               timeReceived);
 }
 
 }  // namespace Tarnwell

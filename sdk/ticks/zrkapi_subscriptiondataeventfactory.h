@@ -3,8 +3,6 @@
 // packet. So both are taken for some events at once. Any thread may call it.
 #pragma once
 
-#include <array>
-
 #include "zrkapi_subscriptiondataeventimpl.h"
 
 namespace Tarnwell {
@@ -27,7 +25,6 @@ private:
     qormt::Mutex d_mutex;  // a leaf
     int d_numUsed GUARDED_BY(d_mutex) = BATCH_SIZE;
     Batch* d_batch GUARDED_BY(d_mutex) = nullptr;  // it lasts while it has places that are unused
-    std::array<std::shared_ptr<const TickDeliveryContext>, BATCH_SIZE> d_shares GUARDED_BY(d_mutex);
 };
 
 }  // namespace Tarnwell

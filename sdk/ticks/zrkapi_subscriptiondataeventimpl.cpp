@@ -60,7 +60,7 @@ Ref<MessageIteratorImpl> SubscriptionDataEventImpl::createAdminMessageIterator()
 }
 
 Ref<DataLossEvent> SubscriptionDataEventImpl::createDataLossEvent() const {
-    Ref<DataLossEvent> loss = make<SubscriptionDataLossEventImpl>(d_context);
+    Ref<DataLossEvent> loss = make<SubscriptionDataLossEventImpl>(d_context->shared_from_this());
     loss->absorb(*this);
     return loss;
 }

@@ -38,7 +38,7 @@ public:
     // Reads the ticks as messages of the administrative service, under the names that it maps them to.
     Ref<MessageIteratorImpl> createAdminMessageIterator();
 
-    const std::shared_ptr<const TickDeliveryContext>& context() const { return d_context; }
+    const TickDeliveryContext* context() const { return d_context.get(); }
     const apimsg::SubscriptionDataPayload& payload() const { return d_payload; }
     const ConnectionContext& connection() const { return d_connection; }
     const std::optional<zrkapi_TimePoint>& timeReceived() const { return d_timeReceived; }
@@ -47,7 +47,7 @@ public:
 private:
     void collectStreams();
 
-    const std::shared_ptr<const TickDeliveryContext> d_context;
+    const std::shared_ptr<const TickDeliveryContext> d_context;  // owns nothing where the event's memory does
     const apimsg::SubscriptionDataPayload d_payload;
     const ConnectionContext d_connection;
     const std::optional<zrkapi_TimePoint> d_timeReceived;

@@ -106,12 +106,13 @@ TEST_F(Filling, givesTheSameValuesByBothRoads) {
         ASSERT_TRUE(message->elements->getElementAt(&decoded, 0) == 0 && navigator.getElementAt(&navigated, 0) == 0);
         EXPECT_EQ(navigated->isNull(), decoded->isNull()) << row.text;
         if (decoded->datatype() < ZRKAPI_DATATYPE_INT32 || decoded->datatype() > ZRKAPI_DATATYPE_FLOAT64) continue;
-        Value fromTree, fromBytes;
-        EXPECT_EQ(navigated->getValue(&fromBytes, decoded->datatype(), 0),
-                  decoded->getValue(&fromTree, decoded->datatype(), 0));
-        ValueConversion::Buffer buffers[2];
-        EXPECT_EQ(fromBytes.index(), fromTree.index()) << row.text;
-        EXPECT_EQ(ValueConversion::toText(fromBytes, buffers[0]), ValueConversion::toText(fromTree, buffers[1]));
+        const auto readsAlike = [&](auto fromBytes) {
+            auto fromTree = fromBytes;
+            EXPECT_EQ(navigated->getNumber(&fromBytes, 0), decoded->getNumber(&fromTree, 0)) << row.text;
+            EXPECT_EQ(fromBytes, fromTree) << row.text;
+            EXPECT_NE(navigated->getNumber(&fromBytes, 1), 0) << row.text;
+        };
+        readsAlike(0), readsAlike(0LL), readsAlike(0.0f), readsAlike(0.0);
     }
 }
 

@@ -19,16 +19,12 @@ void replaceField(SelfDescValueElementImpl* element, const apimsg::SelfDescField
     std::construct_at(element, field, definition);
 }
 
-uint32_t headOf(const char* field) { return qors::loadBigEndian<uint32_t>(field); }
-
 }  // namespace
 
 inline uint32_t& Navigator::Index::slotOf(const SchemaFieldDefImpl* definition) const {
     constexpr uint64_t goldenRatio = 0x9E3779B97F4A7C15;
-    auto slot = static_cast<size_t>(reinterpret_cast<uintptr_t>(definition) * goldenRatio >> (64 - numSlotBits));
-    while (slots[slot] && &elements[slots[slot] - 1].definition() != definition) {
-        slot = (slot + 1) & ((size_t{1} << numSlotBits) - 1);
-    }
+    uint32_t slot = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(definition) * goldenRatio >> 40) & slotMask;
+    while (slots[slot] && &elements[slots[slot] - 1].definition() != definition) slot = (slot + 1) & slotMask;
     return slots[slot];
 }
 
@@ -38,12 +34,12 @@ void Navigator::clear() {
 }
 
 void Navigator::fill(SchemaFieldDefImpl& definition, std::string_view bytes) {
-    if (&definition != d_definition || d_large || !refillAlike(&bytes)) {
-        clear();
-        d_definition = &definition;
-        std::ranges::fill(d_smallSlots, 0);
-        d_index = {d_small, MAX_SMALL, d_smallSlots, std::countr_zero(2 * MAX_SMALL)};
-    }
+    clear();
+    d_definition = &definition;
+    const size_t numSlots = std::min(std::bit_ceil(bytes.size() / 2 + 1), std::size(d_smallSlots));
+    std::fill_n(d_smallSlots, numSlots, 0);
+    d_index = {d_small, MAX_SMALL, d_smallSlots, static_cast<uint32_t>(numSlots - 1)};
+
     const SchemaTypeDefImpl& type = *definition.type;
     for (apimsg::SelfDescEventIterator fields(bytes); fields.next();) {
         const apimsg::SelfDescField field = fields.field();
@@ -59,26 +55,10 @@ void Navigator::fill(SchemaFieldDefImpl& definition, std::string_view bytes) {
         if (uint32_t& slot = d_index.slotOf(member)) {
             replaceField(&d_index.elements[slot - 1], field);
         } else {
-            if (d_size < MAX_SMALL) d_heads[d_size] = headOf(field.bytes().data());
             std::construct_at(&d_index.elements[d_size], field, *member);
             slot = static_cast<uint32_t>(++d_size);
         }
     }
-}
-
-// Ticks that follow each other often have the same fields. Where this one begins with those of the one before, nothing
-// has to be looked up for them, and they are taken off the bytes.
-bool Navigator::refillAlike(std::string_view* fields) {
-    std::string_view rest = *fields;
-    for (size_t i = 0, size = d_size; i < size; ++i) {
-        const uint32_t head = d_heads[i], length = head >> 16 & apimsg::SelfDescField::LENGTH_MASK;
-        if (head >> 16 & apimsg::SelfDescField::EXTENDED_FLAG) return false;
-        if (rest.size() < length || headOf(rest.data()) != head) return false;
-        replaceField(&d_small[i], apimsg::SelfDescField(rest.data()));
-        rest.remove_prefix(length);
-    }
-    *fields = rest;
-    return true;
 }
 
 // Once for a tick, as the capacity is for all that its bytes can hold.
@@ -86,7 +66,7 @@ void Navigator::enlarge(size_t capacity) {
     const size_t numSlots = std::bit_ceil(2 * capacity), elementsLength = capacity * sizeof(Element);
     d_large = std::make_unique_for_overwrite<std::byte[]>(elementsLength + numSlots * sizeof(uint32_t));
     d_index = {reinterpret_cast<Element*>(&d_large[0]), capacity, reinterpret_cast<uint32_t*>(&d_large[elementsLength]),
-               std::countr_zero(numSlots)};
+               static_cast<uint32_t>(numSlots - 1)};
     std::uninitialized_fill_n(d_index.slots, numSlots, 0);
     std::uninitialized_move_n(d_small, d_size, d_index.elements);
     std::destroy_n(d_small, d_size);

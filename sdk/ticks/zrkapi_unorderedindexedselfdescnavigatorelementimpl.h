@@ -42,17 +42,16 @@ private:
 
     // The elements in the order of the tick, and a hash table that finds them by their definitions.
     struct Index {
-        uint32_t& slotOf(
-            const SchemaFieldDefImpl* definition) const;  // its position plus 1; or 0, where that would come
+        // Holds the element's place plus 1; or 0, where that would come.
+        uint32_t& slotOf(const SchemaFieldDefImpl* definition) const;
 
         Element* elements;
         size_t capacity;
         uint32_t* slots;
-        int numSlotBits;  // for at least twice the capacity
+        uint32_t slotMask;  // they are a power of two, and at least twice as many as the elements
     };
 
     void clear();
-    bool refillAlike(std::string_view* fields);
     void enlarge(size_t capacity);
     void logUnknown(int id) const;
     int refuseElement(Name name, const char* text) const;
@@ -63,8 +62,7 @@ private:
 
     // The index of an ordinary tick lies in here, that of a larger one on the heap.
     std::unique_ptr<std::byte[]> d_large;
-    uint32_t d_heads[MAX_SMALL];  // the first word of each element's field
-    uint32_t d_smallSlots[2 * MAX_SMALL];
+    uint32_t d_smallSlots[4 * MAX_SMALL];
     union {
         Element d_small[MAX_SMALL];
     };

@@ -55,7 +55,7 @@ private:
     qors::TimeInterval d_maxIdleTime;
 
     std::deque<Job> d_jobs GUARDED_BY(d_mutex);
-    std::atomic<int> d_numJobs{0};  // for those who only ask
+    std::atomic<int> d_numJobs{0};                               // for those who only ask
     std::vector<IdleWorker*> d_idleWorkers GUARDED_BY(d_mutex);  // the last became idle last, and is woken first
     bool d_isWaking GUARDED_BY(d_mutex) = false;                 // a woken worker hasn't looked for its job yet
     std::atomic<bool> d_enabled{false};                          // changed under the mutex
