@@ -207,6 +207,30 @@ TEST_F(Registering, goesWithItsIdentity) {
     EXPECT_THAT(providers.codes(), ElementsAre(700, 701));
 }
 
+TEST(RegisteringBehindOtherRequests, neverReachesTheServerOnceItIsWithdrawn) {
+    Server server;
+    const Options options(server.port());
+    zrkapi_SessionOptions_setMaxPendingRequests(options, 1);
+    Publisher publisher(options);
+    publisher.start();
+    publisher.open("//zrk/refdata");
+    ASSERT_OK(registerNow(publisher, BONDS, ZRKAPI_REGISTRATIONPARTS_OPERATIONS));
+    publisher.await("ServiceRegistered");
+
+    server.hold(PUBLISHING);
+    ASSERT_OK(registerAsync(publisher, Providers::QUOTES, 1));
+    server.await(PUBLISHING);
+    Id id = 2;
+    ASSERT_OK(zrkapi_ProviderSession_registerServiceAsync(publisher, BONDS, nullptr, &id,
+                                                          RegistrationOptions(ZRKAPI_REGISTRATIONPARTS_PUBLISHING)));
+    ASSERT_EQ(registerNow(publisher, "//zrk/refdata"), 1);  // needs no server, and begins after the one before
+    ASSERT_OK(zrkapi_ProviderSession_deregisterService(publisher, BONDS));
+    server.release();
+
+    EXPECT_EQ(publisher.await("ServiceRegistered").id(), 1);
+    EXPECT_THAT(server.subject<Providers>().codes(), ElementsAre(Providers::QUOTES_CODE, Providers::HISTORY_CODE));
+}
+
 TEST(RegisteringTwice, reachesEveryServerAndEveryNewConnectionWithTheRangesOfTheMoment) {
     Server first, second;
     Publisher publisher{Options(first.port()).setServer(second.port(), 1).reconnecting()};

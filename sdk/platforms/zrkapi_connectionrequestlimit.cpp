@@ -29,13 +29,16 @@ int ConnectionRequestLimit::write(const apimsg::MessageProlog& header, const qen
 
 void ConnectionRequestLimit::requestCompleted() { --d_numOutstanding; }
 
-int ConnectionRequestLimit::cancelRequest(int requestId) {
+bool ConnectionRequestLimit::dropWaiting(int requestId) {
     const auto waiting = std::find_if(d_waiting.begin(), d_waiting.end(),
                                       [=](const Waiting& request) { return request.requestId == requestId; });
-    if (waiting != d_waiting.end()) {
-        d_waiting.erase(waiting);
-        return 0;
-    }
+    if (waiting == d_waiting.end()) return false;
+    d_waiting.erase(waiting);
+    return true;
+}
+
+int ConnectionRequestLimit::cancelRequest(int requestId) {
+    if (dropWaiting(requestId)) return 0;
     requestCompleted();
     return sendCancel(requestId);
 }

@@ -21,7 +21,8 @@ public:
 
     // Forgets a request that waits; one that was written is cancelled at the server.
     int cancelRequest(int requestId);
-    int sendCancel(int requestId);  // for a request that holds no place any more
+    int sendCancel(int requestId);    // for a request that holds no place any more
+    bool dropWaiting(int requestId);  // whether it has waited
 
     // Writes what there is room for. Returns the requests that the transport has refused.
     [[nodiscard]] std::vector<int> sendWaiting();

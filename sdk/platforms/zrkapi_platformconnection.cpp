@@ -166,9 +166,11 @@ void PlatformConnection::connected() {
 void PlatformConnection::abortRequests(const ConnectionContext& context) {
     LockGuard guard(d_mutex);
     const std::unique_ptr<Requests> requests = std::exchange(d_requests, makeRequests());
+    d_retiredIds.clear();
     d_limit.clear();
     guard.unlock();
     for (const auto& [requestId, request] : requests->entries()) {
+        if (!request) continue;
         ZRK_LOG_TO(d_category, INFO)
             << (LogMessage() << context << " X-- request aborted").addAttribute("RequestId", requestId);
         request->callback(RequestResult::IO_ERROR, MessageProlog(), Blob(), requestId, context);
@@ -229,9 +231,10 @@ int PlatformConnection::cancelRequest(int requestId, const ConnectionContext& co
     RequestRef request;
     LockGuard guard(d_mutex);
     if (!isCurrentLocked(context)) return ENDED;
-    if (d_requests->remove(requestId, &request) != 0) {
+    if (d_requests->find(requestId, &request) != 0 || !request) {
         return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "RequestId '%d' not found in request registry", requestId);
     }
+    retire(requestId);
     ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << d_context << " X-- request cancelled"
                                                    << (request->holdsPlace ? "" : ". Not outstanding"))
                                          .addAttribute("RequestId", requestId);
@@ -241,11 +244,30 @@ int PlatformConnection::cancelRequest(int requestId, const ConnectionContext& co
     return rc;
 }
 
+// The answer to a cancelled request may be on its way, and an id comes again after 256 uses of its index: a burst of
+// cancels would give that answer to a new request. So the index rests, until the answer or many more cancels have come.
+void PlatformConnection::retire(int requestId) {
+    constexpr size_t MAX_RETIRED_IDS = 4096;
+    d_requests->replace(requestId, nullptr);
+    d_retiredIds.push_back(requestId);
+    if (d_retiredIds.size() <= MAX_RETIRED_IDS) return;
+    if (RequestRef request; d_requests->find(d_retiredIds.front(), &request) == 0 && !request) {
+        d_requests->remove(d_retiredIds.front());
+    }
+    d_retiredIds.pop_front();
+}
+
+void PlatformConnection::dropWaitingRequest(int requestId, const ConnectionContext& context) {
+    RequestRef request;  // outlives the guard
+    LockGuard guard(d_mutex);
+    if (isCurrentLocked(context) && d_limit.dropWaiting(requestId)) d_requests->remove(requestId, &request);
+}
+
 PlatformConnection::RequestRef PlatformConnection::findRequest(int requestId, bool isFinal, bool isComplete) {
     RequestRef request;
     LockGuard guard(d_mutex);
     const int rc = isFinal ? d_requests->remove(requestId, &request) : d_requests->find(requestId, &request);
-    if (rc == 0 && isComplete && std::exchange(request->holdsPlace, false)) {
+    if (rc == 0 && request && isComplete && std::exchange(request->holdsPlace, false)) {
         d_limit.requestCompleted();
         sendWaiting();
     }

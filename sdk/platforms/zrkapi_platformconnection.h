@@ -57,6 +57,7 @@ public:
                                   PlatformProxy::ResponseCallback callback, int* requestId,
                                   const ConnectionContext& context);
     int cancelRequest(int requestId, const ConnectionContext& context);
+    void dropWaitingRequest(int requestId, const ConnectionContext& context);
 
 private:
     struct Request {
@@ -64,7 +65,7 @@ private:
         bool holdsPlace = true;  // of the request limit
     };
     using RequestRef = std::shared_ptr<Request>;
-    using Requests = qencc::ObjectCatalog<RequestRef>;
+    using Requests = qencc::ObjectCatalog<RequestRef>;  // null for one that was lately cancelled
     static std::unique_ptr<Requests> makeRequests();
 
     bool isCurrentLocked(const ConnectionContext& context) const REQUIRES(d_mutex) {
@@ -88,6 +89,7 @@ private:
     // The request that a response belongs to, or null. Its place goes to the next one when it is complete.
     RequestRef findRequest(int requestId, bool isFinal, bool isComplete);
     void sendWaiting() REQUIRES(d_mutex);
+    void retire(int requestId) REQUIRES(d_mutex);
 
     const int d_platformId;
     const std::shared_ptr<PlatformTransport> d_transport;
@@ -106,6 +108,7 @@ private:
     PointOfPresenceId d_pointOfPresenceId GUARDED_BY(d_mutex);
     PlatformProxy::ConnectionType d_connectionType GUARDED_BY(d_mutex) = PlatformProxy::NEVER_CONNECTED;
     std::unique_ptr<Requests> d_requests GUARDED_BY(d_mutex) = makeRequests();
+    std::deque<int> d_retiredIds GUARDED_BY(d_mutex);  // the oldest first
     ConnectionRequestLimit d_limit GUARDED_BY(d_mutex);
 };
 

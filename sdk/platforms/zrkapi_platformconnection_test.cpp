@@ -159,6 +159,21 @@ TEST(PlatformConnection, sendsRequestsInTheirOrderWithinTheLimit) {
     EXPECT_FALSE(connection.d_connection.hasWaitingRequests());
 }
 
+TEST(PlatformConnection, givesNoLateAnswerOfACancelledRequestToALaterOne) {
+    Connection connection;
+    connection.connect();
+    std::vector<int> cancelled;
+    for (int i = 0; i < 5000; ++i) {
+        cancelled.push_back(connection.send("cancelled"));
+        ASSERT_EQ(connection.d_connection.cancelRequest(cancelled.back(), PRIMARY_CONNECTION), 0);
+    }
+    connection.send("A");
+    cancelled.pop_back();  // its answer never comes
+    for (const int id : cancelled) connection.answer(id);
+    connection.d_transport->report(PlatformTransport::TERMINATED);
+    EXPECT_THAT(connection.takeLog(), ElementsAre("A IO_ERROR", "TERMINATED 0"));
+}
+
 TEST(PlatformConnection, cancelsRequests) {
     Connection connection(1);
     connection.connect();

@@ -207,6 +207,10 @@ int PlatformProxyImpl::cancelRequest(int requestId, const ConnectionContext& con
                           [&](PlatformConnection& connection) { return connection.cancelRequest(requestId, context); });
 }
 
+void PlatformProxyImpl::dropWaitingRequest(int requestId, const ConnectionContext& context) {
+    if (PlatformConnection* const connection = findConnection(context)) connection->dropWaitingRequest(requestId, context);
+}
+
 bool PlatformProxyImpl::isConnected(const ConnectionContext& context) const {
     const PlatformConnection* const connection = findConnection(context);
     return connection && connection->isCurrent(context) && connection->isStarted();

@@ -61,7 +61,7 @@ int ServiceManagerComm::encode(RequestPart* packet, int messageType, int service
 
 std::optional<ServiceManagerComm::Outcome> ServiceManagerComm::registerPart(
     int part, const Ref<ServiceImpl>& service, const UserHandleImpl* identity,
-    const ServiceRegistrationOptionsImpl& options, const ConnectionContext& connection, Callback callback) {
+    const ServiceRegistrationOptionsImpl& options, const ConnectionContext& connection, Callback callback, int* requestId) {
     static constexpr Exchange SUBSCRIPTION{"RegisterSubscriptionService",
                                            MessageType::REGISTER_SUBSCRIPTION_SERVICE_REQUEST,
                                            MessageType::REGISTER_SUBSCRIPTION_SERVICE_RESPONSE};
@@ -81,18 +81,18 @@ std::optional<ServiceManagerComm::Outcome> ServiceManagerComm::registerPart(
         }
         name = SUBSCRIPTION.name;
         rc = sendRequest<RegisterSubscriptionServiceResponse>(SUBSCRIPTION, codes.front(), request, service, identity,
-                                                              connection, std::move(callback));
+                                                              connection, std::move(callback), requestId);
     } else if (part == RegistrationParts::OPERATIONS) {
         RegisterRequestServiceRequest request;
         for (const int code : codes) request.list.push_back({code});
         name = REQUEST.name;
         rc = sendRequest<RegisterRequestServiceResponse>(REQUEST, 0, request, service, identity, connection,
-                                                         std::move(callback));
+                                                         std::move(callback), requestId);
     } else {
         name = part == RegistrationParts::SUBSCRIBER_RESOLUTION ? "RegisterSubscriberResolveService"
                                                                 : "RegisterPublisherResolveService";
         rc = sendRequest<RegisterResolveServiceResponse>(RESOLVE, 0, RegisterResolveServiceRequest{codes.front()},
-                                                         service, identity, connection, std::move(callback));
+                                                         service, identity, connection, std::move(callback), requestId);
     }
     if (rc == 0) return std::nullopt;
     return Outcome{commFailure(1, "Failed to send " + std::string(name)), true};
@@ -101,7 +101,7 @@ std::optional<ServiceManagerComm::Outcome> ServiceManagerComm::registerPart(
 template <class Response, class Request>
 int ServiceManagerComm::sendRequest(const Exchange& exchange, int serviceCode, const Request& request,
                                     const Ref<ServiceImpl>& service, const UserHandleImpl* identity,
-                                    const ConnectionContext& connection, Callback callback) {
+                                    const ConnectionContext& connection, Callback callback, int* requestId) {
     ZRK_LOG_TO(d_category, DEBUG) << connection << " <-- " << exchange.name << "Request = " << printed(request);
     const bool isSubscription = exchange.requestType == MessageType::REGISTER_SUBSCRIPTION_SERVICE_REQUEST;
     const std::string encodeFailed =
@@ -125,8 +125,7 @@ int ServiceManagerComm::sendRequest(const Exchange& exchange, int serviceCode, c
         ZRK_LOG_TO(comm->d_category, DEBUG) << from << " --> " << exchange.name << "Response = " << printed(response);
         callback(comm->read(response, *service));
     };
-    int requestId = 0;
-    return d_platformProxy->sendRequest(&packet.header, packet.payload, identity, std::move(onAnswer), &requestId,
+    return d_platformProxy->sendRequest(&packet.header, packet.payload, identity, std::move(onAnswer), requestId,
                                         connection);
 }
 

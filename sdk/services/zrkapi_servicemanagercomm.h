@@ -31,7 +31,12 @@ public:
     [[nodiscard]] std::optional<Outcome> registerPart(int part, const Ref<ServiceImpl>& service,
                                                       const UserHandleImpl* identity,
                                                       const ServiceRegistrationOptionsImpl& options,
-                                                      const ConnectionContext& connection, Callback callback);
+                                                      const ConnectionContext& connection, Callback callback, int* requestId);
+
+    // Unless it has been written already: then a deregistration follows it, and can't overtake it.
+    void dropWaitingPart(int requestId, const ConnectionContext& connection) {
+        d_platformProxy->dropWaitingRequest(requestId, connection);
+    }
 
     // These get no answer.
     void deregister(const std::vector<int>& serviceCodes, const ConnectionContext& connection);  // nothing for none
@@ -49,7 +54,7 @@ private:
     template <class Response, class Request>
     [[nodiscard]] int sendRequest(const Exchange& exchange, int serviceCode, const Request& request,
                                   const Ref<ServiceImpl>& service, const UserHandleImpl* identity,
-                                  const ConnectionContext& connection, Callback callback);
+                                  const ConnectionContext& connection, Callback callback, int* requestId);
     std::optional<Outcome> checkAnswer(const Exchange& exchange, RequestResult::Type type, int messageType) const;
 
     Outcome read(const apimsg::RegisterSubscriptionServiceResponse& response, const ServiceImpl& service) const;

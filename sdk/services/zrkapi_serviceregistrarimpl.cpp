@@ -224,6 +224,7 @@ ServiceRegistrarImpl::Withdrawn ServiceRegistrarImpl::withdraw(const Registratio
     Withdrawn withdrawn{registration, {}};
     const std::vector<int> codes = Parts::serviceCodes(registration->parts(), *registration->service);
     for (const auto& [connection, link] : std::exchange(registration->links, {})) {
+        if (!link.isRegistered()) d_comm->dropWaitingPart(link.requestId, connection);
         d_comm->deregister(codes, connection);
         if (link.isPartlyRegistered()) withdrawn.halfDone.push_back(connection);
     }

@@ -47,6 +47,7 @@ private:
         int partsDone = 0;           // that the server has accepted
         int partSent = 0;            // that waits for its answer; 0: all are done
         uint64_t requestNumber = 0;  // of that part
+        int requestId = 0;           // the connection's name for it
         bool isRepeated = false;     // for a connection that came up later
 
         bool isRegistered() const { return partSent == 0; }

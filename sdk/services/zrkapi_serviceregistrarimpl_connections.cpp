@@ -123,7 +123,7 @@ std::optional<ServiceRegistrarImpl::Outcome> ServiceRegistrarImpl::sendNextPart(
         if (self && registration) self->onAnswer(registration, connection, number, outcome);
     };
     return d_comm->registerPart(link.partSent, registration->service, registration->identity.get(), *link.options,
-                                connection, callback);
+                                connection, callback, &link.requestId);
 }
 
 // ---- Answers
