@@ -120,6 +120,9 @@ TEST_F(Registering, failsWithItsReasonAndLeavesNothing) {
         providers.accept(code);
     }
     server.serve(
+        RESOLUTION, [](const Packet& packet) { packet.answer(1277, {"\x30\x05\xA0\x03\x80\x01\x02"}); }, 1);
+    EXPECT_EQ(failureOf(BONDS, 1, 2), "local | UNCLASSIFIED | 2 | -");
+    server.serve(
         RESOLUTION, [](const Packet& packet) { packet.answer(MessageType::RESPONSE); }, 1);
     EXPECT_THAT(failureOf(BONDS, 1, 3), HasSubstr("Invalid response type for RegisterResolveServiceRequest"));
     server.serve(

@@ -208,7 +208,8 @@ int PlatformProxyImpl::cancelRequest(int requestId, const ConnectionContext& con
 }
 
 void PlatformProxyImpl::dropWaitingRequest(int requestId, const ConnectionContext& context) {
-    if (PlatformConnection* const connection = findConnection(context)) connection->dropWaitingRequest(requestId, context);
+    if (PlatformConnection* const connection = findConnection(context))
+        connection->dropWaitingRequest(requestId, context);
 }
 
 bool PlatformProxyImpl::isConnected(const ConnectionContext& context) const {

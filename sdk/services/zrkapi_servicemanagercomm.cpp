@@ -61,7 +61,8 @@ int ServiceManagerComm::encode(RequestPart* packet, int messageType, int service
 
 std::optional<ServiceManagerComm::Outcome> ServiceManagerComm::registerPart(
     int part, const Ref<ServiceImpl>& service, const UserHandleImpl* identity,
-    const ServiceRegistrationOptionsImpl& options, const ConnectionContext& connection, Callback callback, int* requestId) {
+    const ServiceRegistrationOptionsImpl& options, const ConnectionContext& connection, Callback callback,
+    int* requestId) {
     static constexpr Exchange SUBSCRIPTION{"RegisterSubscriptionService",
                                            MessageType::REGISTER_SUBSCRIPTION_SERVICE_REQUEST,
                                            MessageType::REGISTER_SUBSCRIPTION_SERVICE_RESPONSE};

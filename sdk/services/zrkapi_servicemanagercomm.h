@@ -31,7 +31,8 @@ public:
     [[nodiscard]] std::optional<Outcome> registerPart(int part, const Ref<ServiceImpl>& service,
                                                       const UserHandleImpl* identity,
                                                       const ServiceRegistrationOptionsImpl& options,
-                                                      const ConnectionContext& connection, Callback callback, int* requestId);
+                                                      const ConnectionContext& connection, Callback callback,
+                                                      int* requestId);
 
     // Unless it has been written already: then a deregistration follows it, and can't overtake it.
     void dropWaitingPart(int requestId, const ConnectionContext& connection) {

@@ -19,8 +19,14 @@ void ServiceStatusPublisher::publishOutcome(AdminMessageType success, AdminMessa
                                             const OwnedCorrelationId& id) const {
     const AdminServiceHolder& holder = *d_context.adminServiceHolder;
     d_context.correlationRegistry->release(id);
-    publish(result.code == 0 ? holder.createAdminMessage(success, id) : holder.createReasonMessage(failure, result, id),
-            serviceName);
+    if (result.code == 0) return publish(holder.createAdminMessage(success, id), serviceName);
+
+    const auto unlessEmpty = [](const std::string& text) { return text.empty() ? std::nullopt : std::optional(text); };
+    const ErrorReason reason = failure == AdminMessageType::SERVICE_REGISTER_FAILURE
+                                   ? ErrorReason(result.source, result.category, result.code,
+                                                 unlessEmpty(result.description), unlessEmpty(result.subcategory))
+                                   : ErrorReason(result);
+    publish(holder.createReasonMessage(failure, reason, id), serviceName);
 }
 
 void ServiceStatusPublisher::publishDeregistered(const std::string& serviceName) const {

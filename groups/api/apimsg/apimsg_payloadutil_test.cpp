@@ -5,10 +5,13 @@
 #include <sstream>
 
 #include "apimsg_apikeyoptionutil.h"
+#include "apimsg_resolve.h"
+#include "apimsg_serviceregistration.h"
 #include "apimsg_stream.h"
 #include "apimsg_vocabulary.h"
 #include "qenbb_blobstreambuf.h"
 #include "qenbb_pooledblobbufferfactory.h"
+#include "qutber_testutil.h"
 #include "qutl_testobserver.h"
 
 namespace Tarnwell::apimsg {
@@ -40,6 +43,29 @@ TEST_F(Payload, isEncodedAsItsHeaderSaysAndGivesItItsLength) {
                     ElementsAre("TRACE MessageUtil::encodePayload Encoded Close: [ streamHandleList = [ 17 18 ] ]",
                                 "TRACE MessageUtil::decodePayload Decoded Close: [ streamHandleList = [ 17 18 ] ]"));
     }
+}
+
+// The simulated network has the same tables as the library, so only bytes can tell a member that is out of place.
+TEST_F(Payload, ofProvidersHasTheBytesThatServersKnow) {
+    const auto expectBytes = [](const auto& message, std::string expected) {
+        std::stringbuf stream;
+        EXPECT_EQ(0, PayloadUtil::encodePayload(&stream, Encoding::e_BER, message));
+        std::string actual = qutber::toHex(stream.str());
+        std::erase(actual, ' ');
+        std::erase(expected, ' ');
+        EXPECT_EQ(expected, actual);
+    };
+    expectBytes(RegisterResolveServiceRequest{1234}, "3080 800204D2 0000");
+    expectBytes(RegisterRequestServiceRequest{{{5}, {300}}}, "3080 A080 3080 800105 0000 3080 8002012C 0000 0000 0000");
+    expectBytes(DeregisterService{}, "3080 A080 0000 0000");
+    expectBytes(RegisterSubscriptionServiceRequest{"ab", 7, "", 0, {{{{{1, 2}, 3}}, {}}}},
+                "3080 80026162 810107 8200 830100 "
+                "A480 A080 3080 A080 800101 810102 0000 810103 0000 0000 A180 0000 0000 0000");
+    expectBytes(ResolveRequest{{"a"}, {}, {}}, "3080 A080 0C0161 0000 A180 0000 0000");
+
+    ObjectIdResolveResponse response;
+    response.make<ObjectIdResolveResponse::objectIdResolveResult>({{"t", std::nullopt, "u", 5}});
+    expectBytes(response, "3080 A080 A180 3080 800174 820175 830105 0000 0000 0000 0000");
 }
 
 TEST_F(Payload, thatFailsIsLoggedAndChangesNothing) {
