@@ -19,13 +19,21 @@ void replaceField(SelfDescValueElementImpl* element, const apimsg::SelfDescField
     std::construct_at(element, field, definition);
 }
 
+uint32_t hashOf(const SchemaFieldDefImpl* definition) {
+    constexpr uint64_t goldenRatio = 0x9E3779B97F4A7C15;
+    return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(definition) * goldenRatio >> 40);
+}
+
 }  // namespace
 
-inline uint32_t& Navigator::Index::slotOf(const SchemaFieldDefImpl* definition) const {
-    constexpr uint64_t goldenRatio = 0x9E3779B97F4A7C15;
-    uint32_t slot = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(definition) * goldenRatio >> 40) & slotMask;
+inline uint32_t& Navigator::Index::slotOf(const SchemaFieldDefImpl* definition, uint32_t hash) const {
+    uint32_t slot = hash & slotMask;
     while (slots[slot] && &elements[slots[slot] - 1].definition() != definition) slot = (slot + 1) & slotMask;
     return slots[slot];
+}
+
+inline uint32_t& Navigator::Index::slotOf(const SchemaFieldDefImpl* definition) const {
+    return slotOf(definition, hashOf(definition));
 }
 
 void Navigator::clear() {
@@ -38,34 +46,48 @@ void Navigator::fill(SchemaFieldDefImpl& definition, std::string_view bytes) {
     d_definition = &definition;
     const size_t numSlots = std::min(std::bit_ceil(bytes.size() / 2 + 1), std::size(d_smallSlots));
     std::fill_n(d_smallSlots, numSlots, 0);
-    d_index = {d_small, MAX_SMALL, d_smallSlots, static_cast<uint32_t>(numSlots - 1)};
+    d_index = {d_small, d_smallSlots, static_cast<uint32_t>(numSlots - 1)};
 
+    // Some fields are looked up before any is entered: then the processor can work on several at once.
     const SchemaTypeDefImpl& type = *definition.type;
-    for (apimsg::SelfDescEventIterator fields(bytes); fields.next();) {
-        const apimsg::SelfDescField field = fields.field();
-        const int position = type.findPosition(field.id());
-        if (position < 0) {
-            logUnknown(field.id());
-            continue;
+    apimsg::SelfDescEventIterator fields(bytes);
+    for (size_t count = MAX_SMALL; count == MAX_SMALL;) {
+        KnownField known[MAX_SMALL];
+        for (count = 0; count < MAX_SMALL && fields.next();) {
+            const int id = fields.field().id(), position = type.findPosition(id);
+            if (position < 0) {
+                logUnknown(id);
+                continue;
+            }
+            SchemaFieldDefImpl* const member = type.elements()[position].get();
+            known[count++] = {fields.field().bytes().data(), member, hashOf(member)};
         }
-        if (d_size == d_index.capacity && !d_large) {
-            enlarge(std::min(d_size + 1 + fields.numBytesLeft() / 4, type.numElements()));
+        if (d_size + count > MAX_SMALL && !d_large) {
+            enlarge(std::min(d_size + count + fields.numBytesLeft() / 4, type.numElements()));
         }
-        SchemaFieldDefImpl* const member = type.elements()[position].get();
-        if (uint32_t& slot = d_index.slotOf(member)) {
-            replaceField(&d_index.elements[slot - 1], field);
+        enter({known, count});
+    }
+}
+
+void Navigator::enter(std::span<const KnownField> fields) {
+    const Index index = d_index;
+    size_t size = d_size;
+    for (const auto& [start, definition, hash] : fields) {
+        if (uint32_t& slot = index.slotOf(definition, hash)) {
+            replaceField(&index.elements[slot - 1], apimsg::SelfDescField(start));
         } else {
-            std::construct_at(&d_index.elements[d_size], field, *member);
-            slot = static_cast<uint32_t>(++d_size);
+            std::construct_at(&index.elements[size], apimsg::SelfDescField(start), *definition);
+            slot = static_cast<uint32_t>(++size);
         }
     }
+    d_size = size;
 }
 
 // Once for a tick, as the capacity is for all that its bytes can hold.
 void Navigator::enlarge(size_t capacity) {
     const size_t numSlots = std::bit_ceil(2 * capacity), elementsLength = capacity * sizeof(Element);
     d_large = std::make_unique_for_overwrite<std::byte[]>(elementsLength + numSlots * sizeof(uint32_t));
-    d_index = {reinterpret_cast<Element*>(&d_large[0]), capacity, reinterpret_cast<uint32_t*>(&d_large[elementsLength]),
+    d_index = {reinterpret_cast<Element*>(&d_large[0]), reinterpret_cast<uint32_t*>(&d_large[elementsLength]),
                static_cast<uint32_t>(numSlots - 1)};
     std::uninitialized_fill_n(d_index.slots, numSlots, 0);
     std::uninitialized_move_n(d_small, d_size, d_index.elements);

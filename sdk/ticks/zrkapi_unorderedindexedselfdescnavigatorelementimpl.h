@@ -4,6 +4,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
 #include "zrkapi_selfdescvalueelementimpl.h"
 
@@ -40,18 +41,25 @@ private:
     using Element = SelfDescValueElementImpl;
     static constexpr size_t MAX_SMALL = 32;
 
+    struct KnownField {
+        const char* start;
+        SchemaFieldDefImpl* definition;
+        uint32_t hash;  // of that
+    };
+
     // The elements in the order of the tick, and a hash table that finds them by their definitions.
     struct Index {
         // Holds the element's place plus 1; or 0, where that would come.
+        uint32_t& slotOf(const SchemaFieldDefImpl* definition, uint32_t hash) const;
         uint32_t& slotOf(const SchemaFieldDefImpl* definition) const;
 
         Element* elements;
-        size_t capacity;
         uint32_t* slots;
         uint32_t slotMask;  // they are a power of two, and at least twice as many as the elements
     };
 
     void clear();
+    void enter(std::span<const KnownField> fields);
     void enlarge(size_t capacity);
     void logUnknown(int id) const;
     int refuseElement(Name name, const char* text) const;
