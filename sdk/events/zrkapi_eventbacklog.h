@@ -26,6 +26,7 @@ public:
         const size_t numTaken = d_numTaken.load(std::memory_order_relaxed);
         if (numTaken == d_fetched.size()) return nullptr;
         d_numTaken.store(numTaken + 1, std::memory_order_relaxed);
+        if (numTaken + NUM_AHEAD < d_fetched.size()) prefetch(d_fetched[numTaken + NUM_AHEAD].get());
         return std::move(d_fetched[numTaken]);
     }
 
@@ -38,7 +39,15 @@ public:
     }
 
 private:
-    static constexpr size_t CACHE_LINE_LENGTH = 64;
+    static constexpr size_t CACHE_LINE_LENGTH = 64, NUM_AHEAD = 3;
+
+    // Another processor has made the event. This is as much as one with ticks takes, from the counts before it on.
+    static void prefetch(const EventImpl* event) {
+        const uintptr_t start = reinterpret_cast<uintptr_t>(event) - sizeof(std::max_align_t);
+        for (size_t line = 0; line < 4; ++line) {
+            __builtin_prefetch(reinterpret_cast<const void*>(start + line * CACHE_LINE_LENGTH));
+        }
+    }
 
     Events d_arrived;
     alignas(CACHE_LINE_LENGTH) Events d_fetched;

@@ -86,8 +86,11 @@ void DeliveryTable::find(const ConnectionContext& connection, std::span<Lookup> 
         for (const Lookup& lookup : lookups) {
             const TickDeliveryList* const list = d_slots[placeOf({lookup.streamId, connection})].list.get();
             if (!list) continue;
-            __builtin_prefetch(list);
-            __builtin_prefetch(reinterpret_cast<const char*>(list + 1) - 1);
+            const uintptr_t start = reinterpret_cast<uintptr_t>(list);
+            for (const uintptr_t address :
+                 {start - sizeof(void*), start + sizeof *list / 2, start + sizeof *list - 1}) {
+                __builtin_prefetch(reinterpret_cast<const void*>(address));  // its count stands before it
+            }
         }
     }
     for (Lookup& lookup : lookups) lookup.list = d_slots[placeOf({lookup.streamId, connection})].list;

@@ -4,6 +4,7 @@
 // end the last copy of a correlation id, and so call the application.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <span>
 #include <vector>
@@ -123,10 +124,19 @@ private:
 struct TickDeliveryContext : std::enable_shared_from_this<TickDeliveryContext> {
     TickDeliveryContext(std::shared_ptr<const AdminServiceHolder> holder, bool allowMultipleCorrelatorsPerMsg)
         : holder(std::move(holder)), allowMultipleCorrelatorsPerMsg(allowMultipleCorrelatorsPerMsg) {}
+    ~TickDeliveryContext() { exchangeSpareRecord(nullptr); }
+
+    // Where an iterator leaves its record for the next one. Either may be null.
+    Ref<zrkapi_Message> exchangeSpareRecord(Ref<zrkapi_Message> record) const {
+        return Ref<zrkapi_Message>::adopt(d_spareRecord.exchange(record.detach(), std::memory_order_acq_rel));
+    }
 
     const std::shared_ptr<const AdminServiceHolder> holder;
     const bool allowMultipleCorrelatorsPerMsg;
     DeliveryTable table;
+
+private:
+    mutable std::atomic<zrkapi_Message*> d_spareRecord{nullptr};
 };
 
 }  // namespace Tarnwell

@@ -26,9 +26,10 @@ private:
         std::byte bytes[sizeof(std::max_align_t) + sizeof(SubscriptionDataEventImpl)];
     };
 
-    // The two counts lie apart, as different threads write them.
+    // The two counts lie apart, as different threads write them. The places are cleared, since another processor has
+    // had them last: so they come over all at once, and not one with each event.
     std::atomic<int> d_numLeft{BATCH_SIZE};
-    Place d_places[BATCH_SIZE];
+    Place d_places[BATCH_SIZE]{};
     int d_numTaken = 0;
     const std::shared_ptr<const TickDeliveryContext> d_context;
 };

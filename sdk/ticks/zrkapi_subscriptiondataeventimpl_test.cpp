@@ -170,6 +170,23 @@ TEST_F(Delivery, usesItsRecordAgainAndLeavesNothingOfTheTickBefore) {
     EXPECT_EQ(record->privateData.data(), nullptr);
 }
 
+TEST_F(Delivery, leavesItsRecordToTheNextEventWithoutIdOrTime) {
+    subscribe(1, {1});
+    const MessageImpl* const record = next(delivered({tick({1, 1}, 7)})->createMessageIterator());
+    Ref<zrkapi_Message> spare = context->exchangeSpareRecord(nullptr);
+    ASSERT_EQ(spare.get(), record);
+    EXPECT_EQ(CorrelationKey(record->correlationId(0)).valueType, unsigned{ZRKAPI_CORRELATION_UNSET});
+    context->exchangeSpareRecord(std::move(spare));
+
+    const auto event = SubscriptionDataEventImpl::create(context, TestTicks::share(payloadOf({tick({1, 1}, 8)})),
+                                                         TestTicks::connection, std::nullopt);
+    event->beforeDelivery();
+    const Ref<MessageIteratorImpl> messages = event->createMessageIterator();
+    ASSERT_EQ(next(messages), record);
+    EXPECT_EQ(summary(*record), "1:8");
+    EXPECT_FALSE(record->timeReceived);
+}
+
 TEST_F(Delivery, letsEventsOutliveTheirFactory) {
     subscribe(1, {1});
     std::vector<Ref<SubscriptionDataEventImpl>> events;

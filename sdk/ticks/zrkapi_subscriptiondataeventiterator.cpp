@@ -92,7 +92,13 @@ SubscriptionDataEventImpl_Iterator::SubscriptionDataEventImpl_Iterator(Subscript
                                                                        bool isAdminData)
     : d_event(event), d_isAdminData(isAdminData), d_ticks(event->payload().bytes()), d_lists(event->lists()) {}
 
-SubscriptionDataEventImpl_Iterator::~SubscriptionDataEventImpl_Iterator() { leaveKeptRecord(); }
+SubscriptionDataEventImpl_Iterator::~SubscriptionDataEventImpl_Iterator() {
+    leaveKeptRecord();
+    if (!d_record) return;
+    d_record->setCorrelationId({});  // the application's ids must not linger
+    if (d_record->elements.get() != &d_record->navigator) d_record->elements = nullptr;
+    d_event->context()->exchangeSpareRecord(std::move(d_record));
+}
 
 zrkapi_Message* SubscriptionDataEventImpl_Iterator::next() {
     if (d_numPending) return readdress();
@@ -134,7 +140,9 @@ void SubscriptionDataEventImpl_Iterator::fillRecord(ServiceImpl* service, Schema
                                                     const SubscriptionDataEvent& tick) {
     leaveKeptRecord();
     if (!d_record) {
-        d_record = makeFrom<DeliveredMessage>(recordPool());
+        zrkapi_Message* const spare = d_event->context()->exchangeSpareRecord(nullptr).detach();
+        d_record = spare ? Ref<DeliveredMessage>::adopt(static_cast<DeliveredMessage*>(spare))
+                         : makeFrom<DeliveredMessage>(recordPool());
         d_record->timeReceived = d_event->timeReceived();
     }
     DeliveredMessage& record = *d_record;

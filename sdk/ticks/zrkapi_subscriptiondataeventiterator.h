@@ -1,6 +1,6 @@
 // Makes the messages of a data event, tick by tick: one for each subscription of the tick's stream, or one for all. It
 // has one record, which it fills anew for each tick and re-addresses for each subscription, as long as nobody else
-// holds it; what somebody has kept it leaves alone. It takes no lock.
+// holds it, and at its end leaves to the next iterator; what somebody has kept it leaves alone. It takes no lock.
 #pragma once
 
 #include "zrkapi_messageimpl.h"
