@@ -85,8 +85,8 @@ int PlatformConnection::start(PlatformProxy::EventCallback eventCallback, const 
     d_context = ConnectionContext(d_platformId, ConnectionContext::nextConnectionId());
     d_state = STARTING;
     const int rc = d_transport->start(
-        [this, context = d_context](EventType type, int reason) { onTransportEvent(type, reason, context); },
-        [this, context = d_context](const MessageProlog& header, const Blob& payload) {
+        [this, context = connectionContext()](EventType type, int reason) { onTransportEvent(type, reason, context); },
+        [this, context = connectionContext()](const MessageProlog& header, const Blob& payload) {
             onMessage(header, payload, context);
         },
         connectTimeout);
@@ -122,7 +122,7 @@ bool PlatformConnection::isStarted() const {
 
 void PlatformConnection::onTransportEvent(EventType type, int reason, const ConnectionContext& context) {
     LockGuard guard(d_mutex);
-    if (context != d_context) return;  // late, of a connection whose end has been told
+    if (context != connectionContext()) return;  // late, of a connection whose end has been told
     switch (type) {
         case PlatformTransport::CONNECTED:
             connected();
@@ -146,7 +146,7 @@ void PlatformConnection::onTransportEvent(EventType type, int reason, const Conn
     guard.lock();
     --d_numReports;
     // Unless the owner has started it again.
-    if (type == PlatformTransport::TERMINATED && context == d_context) d_state = STOPPED;
+    if (type == PlatformTransport::TERMINATED && context == connectionContext()) d_state = STOPPED;
     d_changed.broadcast();
 }
 
@@ -177,11 +177,6 @@ void PlatformConnection::abortRequests(const ConnectionContext& context) {
     }
 }
 
-ConnectionContext PlatformConnection::connectionContext() const {
-    LockGuard guard(d_mutex);
-    return d_context;
-}
-
 PointOfPresenceId PlatformConnection::pointOfPresenceId() const {
     LockGuard guard(d_mutex);
     return d_pointOfPresenceId;
@@ -194,15 +189,10 @@ PlatformProxy::ConnectionType PlatformConnection::connectionType() const {
 
 // ---- Requests
 
-bool PlatformConnection::isCurrent(const ConnectionContext& context) const {
-    LockGuard guard(d_mutex);
-    return isCurrentLocked(context);
-}
-
 int PlatformConnection::sendMessage(const MessageProlog& header, const Blob& payload,
                                     const ConnectionContext& context) {
     LockGuard guard(d_mutex);  // so that no other connection takes the place of this one meanwhile
-    return isCurrentLocked(context) ? d_transport->sendMessage(header, payload) : ENDED;
+    return isCurrent(context) ? d_transport->sendMessage(header, payload) : ENDED;
 }
 
 int PlatformConnection::sendRequest(MessageProlog* header, const Blob& payload,
@@ -210,7 +200,7 @@ int PlatformConnection::sendRequest(MessageProlog* header, const Blob& payload,
                                     const ConnectionContext& context) {
     const auto request = std::make_shared<Request>(Request{std::move(callback)});  // not destroyed under the lock
     LockGuard guard(d_mutex);
-    if (!isCurrentLocked(context)) return ENDED;
+    if (!isCurrent(context)) return ENDED;
     if (d_state != STARTED) {
         return fail(ZRKAPI_ERROR_IO_ERROR, "Cannot sendRequest when Connection is not started");
     }
@@ -218,7 +208,7 @@ int PlatformConnection::sendRequest(MessageProlog* header, const Blob& payload,
     if (id == 0) return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to generate a request ID.");
     if (requestId) *requestId = id;
     header->setContextId(toContextId(id));
-    ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << d_context << " <-- request")
+    ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << connectionContext() << " <-- request")
                                          .addAttribute("RequestId", id)
                                          .addAttribute("PrologMessageType",
                                                        MessageType::toString(header->messageType()));
@@ -230,12 +220,12 @@ int PlatformConnection::sendRequest(MessageProlog* header, const Blob& payload,
 int PlatformConnection::cancelRequest(int requestId, const ConnectionContext& context) {
     RequestRef request;
     LockGuard guard(d_mutex);
-    if (!isCurrentLocked(context)) return ENDED;
+    if (!isCurrent(context)) return ENDED;
     if (d_requests->find(requestId, &request) != 0 || !request) {
         return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "RequestId '%d' not found in request registry", requestId);
     }
     retire(requestId);
-    ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << d_context << " X-- request cancelled"
+    ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << connectionContext() << " X-- request cancelled"
                                                    << (request->holdsPlace ? "" : ". Not outstanding"))
                                          .addAttribute("RequestId", requestId);
     if (!request->holdsPlace) return d_limit.sendCancel(requestId);
@@ -260,7 +250,7 @@ void PlatformConnection::retire(int requestId) {
 void PlatformConnection::dropWaitingRequest(int requestId, const ConnectionContext& context) {
     RequestRef request;  // outlives the guard
     LockGuard guard(d_mutex);
-    if (isCurrentLocked(context) && d_limit.dropWaiting(requestId)) d_requests->remove(requestId, &request);
+    if (isCurrent(context) && d_limit.dropWaiting(requestId)) d_requests->remove(requestId, &request);
 }
 
 PlatformConnection::RequestRef PlatformConnection::findRequest(int requestId, bool isFinal, bool isComplete) {
@@ -281,7 +271,7 @@ void PlatformConnection::sendWaiting() {
         RequestRef request;
         if (d_requests->find(requestId, &request) != 0) continue;
         request->holdsPlace = false;
-        const int rc = d_dispatcher->enqueueOnDispatchQueue([request, requestId, context = d_context] {
+        const int rc = d_dispatcher->enqueueOnDispatchQueue([request, requestId, context = connectionContext()] {
             request->callback(RequestResult::IO_ERROR, MessageProlog(), Blob(), requestId, context);
         });
         if (rc == 0) d_requests->remove(requestId);  // else it ends with the connection

@@ -2,6 +2,8 @@
 // too many requests from being outstanding, and ends what is outstanding when the connection is lost.
 #pragma once
 
+#include <atomic>
+
 #include "qencc_objectcatalog.h"
 #include "qormt_condition.h"
 #include "qutl_log.h"
@@ -41,7 +43,7 @@ public:
     bool isStarted() const;
     bool hasWaitingRequests() const;
 
-    ConnectionContext connectionContext() const;  // of the last start; NO_CONNECTION before the first one
+    ConnectionContext connectionContext() const { return d_context; }  // of the last start; NO_CONNECTION before the first one
     PointOfPresenceId pointOfPresenceId() const;
     PlatformProxy::ConnectionType connectionType() const;
 
@@ -50,7 +52,7 @@ public:
 
     // Where a context is given, these answer for that connection only, or for whichever it is with PRIMARY_CONNECTION.
     static constexpr int ENDED = -1;  // it isn't the current one
-    bool isCurrent(const ConnectionContext& context) const;
+    bool isCurrent(const ConnectionContext& context) const { return context == connectionContext() || context == PRIMARY_CONNECTION; }
     [[nodiscard]] int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
                                   const ConnectionContext& context);
     [[nodiscard]] int sendRequest(apimsg::MessageProlog* header, const qenbb::Blob& payload,
@@ -67,10 +69,6 @@ private:
     using RequestRef = std::shared_ptr<Request>;
     using Requests = qencc::ObjectCatalog<RequestRef>;  // null for one that was lately cancelled
     static std::unique_ptr<Requests> makeRequests();
-
-    bool isCurrentLocked(const ConnectionContext& context) const REQUIRES(d_mutex) {
-        return context == d_context || context == PRIMARY_CONNECTION;
-    }
 
     void onTransportEvent(EventType type, int reason, const ConnectionContext& context);
     void connected() REQUIRES(d_mutex);
@@ -104,7 +102,7 @@ private:
     State d_state GUARDED_BY(d_mutex) = IDLE;
     int d_numReports GUARDED_BY(d_mutex) = 0;  // events that the owner is being told of
     PlatformProxy::EventCallback d_eventCallback GUARDED_BY(d_mutex);
-    ConnectionContext d_context GUARDED_BY(d_mutex) = NO_CONNECTION;
+    std::atomic<ConnectionContext> d_context{NO_CONNECTION};  // changes under the mutex
     PointOfPresenceId d_pointOfPresenceId GUARDED_BY(d_mutex);
     PlatformProxy::ConnectionType d_connectionType GUARDED_BY(d_mutex) = PlatformProxy::NEVER_CONNECTED;
     std::unique_ptr<Requests> d_requests GUARDED_BY(d_mutex) = makeRequests();

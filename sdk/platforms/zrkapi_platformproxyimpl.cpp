@@ -73,6 +73,7 @@ int PlatformProxyImpl::addPlatform(const ServerAddress& address) {
     }
     d_connections.push_back(std::make_unique<PlatformConnection>(id, std::move(transport), d_dispatcher.get(),
                                                                  d_maxPendingRequests, d_messageHandler, d_sessionId));
+    if (size_t(id) < d_firstConnections.size()) d_firstConnections[id] = d_connections.back().get();
     return id;
 }
 
@@ -105,6 +106,7 @@ ConnectionContext PlatformProxyImpl::connectionContext(int platformId) const {
 }
 
 PlatformConnection* PlatformProxyImpl::findPlatform(int platformId) const {
+    if (size_t(platformId) < d_firstConnections.size()) return d_firstConnections[platformId];
     LockGuard guard(d_mutex);
     return platformId >= 0 && size_t(platformId) < d_connections.size() ? d_connections[platformId].get() : nullptr;
 }

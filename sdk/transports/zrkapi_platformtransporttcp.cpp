@@ -58,6 +58,7 @@ void PlatformTransportTcp::setState(State state) {
     ZRK_LOG_TO(d_category, INFO) << describeConnection() << ", state " << STATE_NAMES[d_state] << " -> "
                                  << STATE_NAMES[state];
     d_state = state;
+    d_isFull = state == HIWATERMARK;
     d_changed.broadcast();
 }
 
@@ -68,11 +69,6 @@ void PlatformTransportTcp::logPoolState(int severity, const std::string& text) c
 void PlatformTransportTcp::logIgnored(int severity, const char* reason) const {
     ZRK_LOG_AT(d_category, severity) << describeConnection() << ", state=" << STATE_NAMES[d_state]
                                      << ", the event is being ignored, reason: " << reason;
-}
-
-void PlatformTransportTcp::trace(int severity, const char* label, const MessageProlog& header,
-                                 const Blob& payload) const {
-    if (qutl::isWanted(d_category, severity)) traceMessage(d_category, severity, label, header, payload, peer());
 }
 
 // ---- Start and stop
@@ -192,14 +188,15 @@ void PlatformTransportTcp::onSessionUp(const std::shared_ptr<Attempt>& attempt, 
     ZRK_LOG_TO(d_category, DEBUG) << "I/O thread id = " << std::this_thread::get_id();
     ZRK_LOG_TO(d_category, INFO) << "ProtocolVersion: " << session->sessionInfo().protocolVersion;
     session->setMessageCallback([self = shared_from_this(), attempt](const MessageProlog& header, const Blob& payload) {
-        self->trace(Severity::TRACE, "Received: ", header, payload);
+        if (qutl::isWanted(self->d_category, Severity::TRACE)) {
+            traceMessage(self->d_category, Severity::TRACE, "Received: ", header, payload, self->peer());
+        }
         attempt->messageCallback(header, payload);
     });
     session->setTcpNoDelay();
-    CancelFunction cancel;  // outlives the guards
+    CancelFunction cancel;  // outlives the guard
     bool isWanted = false;
     {
-        const qormt::WriteLockGuard sessionGuard(d_sessionLock);
         LockGuard guard(d_mutex);
         attempt->hasConnected = true;
         cancel.swap(d_cancel);
@@ -215,11 +212,8 @@ void PlatformTransportTcp::onSessionUp(const std::shared_ptr<Attempt>& attempt, 
 }
 
 void PlatformTransportTcp::onSessionDown(const Attempt& attempt) {
-    {
-        const qormt::WriteLockGuard sessionGuard(d_sessionLock);
-        d_session = nullptr;
-    }
     LockGuard guard(d_mutex);
+    d_session = nullptr;
     setState(STOPPED);
     const std::deque<PendingMessage> lost = std::exchange(d_pending, {});
     d_numPendingBytes = 0;
@@ -243,28 +237,24 @@ void PlatformTransportTcp::onFailed(Attempt& attempt, int reason) {
 PlatformTransportTcp::SendResult PlatformTransportTcp::send(const MessageProlog& header, const Blob& payload) {
     const int rc = d_session->sendMessage(header, payload);
     if (rc == -2 || rc == -4) return SendResult::FULL;
-    trace(rc == 0 ? Severity::TRACE : Severity::WARN, rc == 0 ? "Sent: " : "Fail: ", header, payload);
+    if (const int severity = rc == 0 ? Severity::TRACE : Severity::WARN; qutl::isWanted(d_category, severity)) {
+        traceMessage(d_category, severity, rc == 0 ? "Sent: " : "Fail: ", header, payload, d_peer);
+    }
     return rc == 0 ? SendResult::SENT : rc == -3 || rc == -5 ? SendResult::CLOSED : SendResult::REFUSED;
 }
 
 int PlatformTransportTcp::sendMessage(const MessageProlog& header, const Blob& payload) {
     if (isTooLarge(payload, d_category)) return fail(ZRKAPI_ERROR_IO_ERROR, "Message is too large to send.");
-    const qormt::ReadLockGuard sessionGuard(d_sessionLock);
+    LockGuard guard(d_mutex);
     if (!d_session) {
         ZRK_LOG_TO(d_category, WARN) << "sendMessage failed: not connected";
         return notConnected();
     }
-    LockGuard guard(d_mutex);
-    while (d_pending.empty()) {
-        const unsigned numLowWaters = d_numLowWaters;
-        guard.unlock();
+    if (d_pending.empty()) {
         const SendResult result = send(header, payload);
         if (result == SendResult::SENT) return 0;
         if (result == SendResult::CLOSED) return notConnected();
         if (result == SendResult::REFUSED) return fail(ZRKAPI_ERROR_IO_ERROR, "The connection refuses the message.");
-        guard.lock();
-        // The connection tells when it takes more. When it has done so since, it won't do it again.
-        if (numLowWaters == d_numLowWaters) break;
     }
     if (d_state == STOPPING) return notConnected();
     d_pending.push_back({header, payload});
@@ -274,19 +264,15 @@ int PlatformTransportTcp::sendMessage(const MessageProlog& header, const Blob& p
 }
 
 void PlatformTransportTcp::sendPending() {
-    const qormt::ReadLockGuard sessionGuard(d_sessionLock);
     LockGuard guard(d_mutex);
-    ++d_numLowWaters;
     if (d_state == STOPPING) logIgnored(Severity::DEBUG, "waiting for a DOWN");
     if (d_state != HIWATERMARK) return;
 
     const size_t numQueued = d_pending.size();
     size_t numSent = 0;
     while (!d_pending.empty()) {
-        const PendingMessage& next = d_pending.front();  // stays there, so that later messages wait behind it
-        guard.unlock();
+        const PendingMessage& next = d_pending.front();
         const SendResult result = send(next.header, next.payload);
-        guard.lock();
         if (result == SendResult::FULL || result == SendResult::CLOSED) break;
         numSent += result == SendResult::SENT;
         d_numPendingBytes -= next.header.packetNumBytes();
@@ -299,6 +285,7 @@ void PlatformTransportTcp::sendPending() {
 }
 
 void PlatformTransportTcp::flush() {
+    if (!d_isFull) return;
     LockGuard guard(d_mutex);
     while (d_state == HIWATERMARK && d_thread != std::this_thread::get_id()) {
         ZRK_LOG_TO(d_category, DEBUG) << "Blocking on flush";
@@ -306,14 +293,10 @@ void PlatformTransportTcp::flush() {
     }
 }
 
-// In the order in which bytes move, so that none are overlooked.
 int PlatformTransportTcp::writeQueueSize() const {
-    const qormt::ReadLockGuard sessionGuard(d_sessionLock);
-    if (!d_session) return 0;
     LockGuard guard(d_mutex);
-    const int64_t numPendingBytes = d_numPendingBytes;
-    guard.unlock();
-    return static_cast<int>(std::min<int64_t>(numPendingBytes + d_session->writeQueueSize(), INT_MAX));
+    if (!d_session) return 0;
+    return static_cast<int>(std::min<int64_t>(d_numPendingBytes + d_session->writeQueueSize(), INT_MAX));
 }
 
 // ---- What is known of the server

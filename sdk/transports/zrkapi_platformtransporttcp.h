@@ -7,7 +7,6 @@
 
 #include "qavmt_sessionpool.h"
 #include "qormt_condition.h"
-#include "qormt_readerwriterlock.h"
 #include "qutl_log.h"
 #include "zrkapi_apiinterfaceimpl.h"
 #include "zrkapi_eventdispatcherimpl.h"
@@ -83,14 +82,13 @@ private:
     void onFailed(Attempt& attempt, int reason);
     void setState(State state) REQUIRES(d_mutex);
 
-    SendResult send(const apimsg::MessageProlog& header, const qenbb::Blob& payload) REQUIRES_SHARED(d_sessionLock);
+    SendResult send(const apimsg::MessageProlog& header, const qenbb::Blob& payload) REQUIRES(d_mutex);
     void sendPending();
 
     std::string peer() const;
     std::string describeConnection() const REQUIRES(d_mutex);
     void logPoolState(int severity, const std::string& text) const;
     void logIgnored(int severity, const char* reason) const REQUIRES(d_mutex);
-    void trace(int severity, const char* label, const apimsg::MessageProlog& header, const qenbb::Blob& payload) const;
 
     const ConnectFunction d_connect;
     qavmt::SessionPool* const d_sessionPool;
@@ -98,12 +96,10 @@ private:
     const int d_queue;  // of its own, so that a name that is slow to look up doesn't hold up the next platform
     qutl::ObjectCategory d_category;
 
-    // Held while somebody sends, so that the session stays meanwhile. Taken before the other mutex.
-    mutable qormt::ReaderWriterMutex d_sessionLock;
-    ApiInterfaceImpl* d_session GUARDED_BY(d_sessionLock) = nullptr;
-
+    // Also held while somebody sends, so that the session stays meanwhile.
     mutable qormt::Mutex d_mutex;
     qormt::Condition d_changed;
+    ApiInterfaceImpl* d_session GUARDED_BY(d_mutex) = nullptr;
     State d_state GUARDED_BY(d_mutex) = IDLE;
     ServerAddress d_address GUARDED_BY(d_mutex);
     std::string d_peer GUARDED_BY(d_mutex);                // the address that the last attempt has looked up
@@ -113,7 +109,7 @@ private:
     apism::SessionInfo d_sessionInfo GUARDED_BY(d_mutex);  // also when the connection has ended
     std::deque<PendingMessage> d_pending GUARDED_BY(d_mutex);
     int64_t d_numPendingBytes GUARDED_BY(d_mutex) = 0;
-    unsigned d_numLowWaters GUARDED_BY(d_mutex) = 0;  // after which the connection takes more
+    std::atomic<bool> d_isFull{false};  // the state is HIWATERMARK; flush() looks at it before it locks
 };
 
 }  // namespace Tarnwell

@@ -24,7 +24,6 @@ using apimsg::MessageType;
 using apimsg::OptionType;
 using apimu::TimeCache;
 using qenbb::Blob;
-using qenbb::BlobBuffer;
 using qenbb::BlobUtil;
 using qormt::LockGuard;
 
@@ -35,12 +34,6 @@ constexpr uint32_t HUGE_PACKET_LENGTH = (1 << 24) - 1;
 const Blob& heartbeat() {
     using std::string_view_literals::operator""sv;
     static const Blob& blob = *new Blob(BlobUtil::copyOf("\0\0\3\xd8\0\0\0\x18\0\0\0\0\0\0\1\0\0\0\0\0\0\0\0\x09"sv));
-    return blob;
-}
-
-// Behind payloads whose length isn't a multiple of 4.
-const Blob& padding() {
-    static const Blob& blob = *new Blob(BlobUtil::copyOf({"\0\0\0", 3}));
     return blob;
 }
 
@@ -192,29 +185,18 @@ bool ApiSession::handlePacket() {
 
 int ApiSession::sendMessage(const MessageProlog& prolog, const Blob& payload, int highWaterMark) {
     if (prolog.versionMajor() == 0) return sendMessageV0(prolog, payload, highWaterMark);
-    BlobBuffer header(prolog.prologNumBytes());
-    (void)prolog.store(header.data(), header.size(), false);
-    return write(std::move(header), prolog, payload, highWaterMark);
-}
-
-int ApiSession::sendMessage(const std::shared_ptr<const MessageProlog>& prolog, const Blob& payload,
-                            int highWaterMark) {
-    if (prolog->versionMajor() == 0) return sendMessageV0(*prolog, payload, highWaterMark);
-    const std::shared_ptr<char> bytes(prolog, const_cast<char*>(prolog->bytes().data()));  // channels only read
-    return write({bytes, prolog->prologNumBytes()}, *prolog, payload, highWaterMark);
-}
-
-int ApiSession::write(BlobBuffer header, const MessageProlog& prolog, const Blob& payload, int highWaterMark) {
     ZRK_LOG_CATEGORY("ApiSession::sendMessage");
     QORS_ASSERT(prolog.payloadNumBytes() == static_cast<uint32_t>(payload.length()));
     d_keepAlive.onSent();
-    Blob message;
-    message.reserveBuffers(payload.numDataBuffers() + 2);
-    message.appendDataBuffer(std::move(header));
-    BlobUtil::append(&message, payload, 0, payload.length());
-    BlobUtil::append(&message, padding(), 0, prolog.paddingNumBytes());
+    qavmt::FramedBlob message(prolog.bytes(), payload, {"\0\0\0", static_cast<size_t>(prolog.paddingNumBytes())});
+    std::string fullForm;
+    if (prolog.isShortProlog()) {
+        fullForm.resize(message.header.size());
+        (void)prolog.store(fullForm.data(), prolog.prologNumBytes(), false);
+        message.header = fullForm;
+    }
     ZRK_LOG(TRACE) << "sending blob of length: " << message.length() << " to: " << d_info.peerAddress;
-    return d_channel->write(message, highWaterMark);
+    return d_channel->writeFramed(message, highWaterMark);
 }
 
 int ApiSession::sendMessageV0(const MessageProlog& prolog, const Blob& payload, int highWaterMark) {

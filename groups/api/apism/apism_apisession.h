@@ -40,9 +40,10 @@ public:
     // sendMessageV0().
     [[nodiscard]] int sendMessage(const apimsg::MessageProlog& prolog, const qenbb::Blob& payload,
                                   int highWaterMark = INT_MAX);
-    // Shares the prolog, too, until it is written: nobody may change it.
     [[nodiscard]] int sendMessage(const std::shared_ptr<const apimsg::MessageProlog>& prolog,
-                                  const qenbb::Blob& payload, int highWaterMark = INT_MAX);
+                                  const qenbb::Blob& payload, int highWaterMark = INT_MAX) {
+        return sendMessage(*prolog, payload, highWaterMark);
+    }
     // In legacy form; -1 for a prolog that it can't hold.
     [[nodiscard]] int sendMessageV0(const apimsg::MessageProlog& prolog, const qenbb::Blob& payload,
                                     int highWaterMark = INT_MAX);
@@ -82,8 +83,6 @@ private:
     bool handlePacket();
     void close();
 
-    int write(qenbb::BlobBuffer header, const apimsg::MessageProlog& prolog, const qenbb::Blob& payload,
-              int highWaterMark);
     void sendAliveRequest(bool hasTimestamp);
     void sendAliveResponse();
     void onAliveResponse();

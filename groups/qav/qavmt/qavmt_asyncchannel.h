@@ -3,6 +3,7 @@
 
 #include <climits>
 
+#include "qavmt_framedblob.h"
 #include "qavso_ipv4address.h"
 #include "qenbb_blob.h"
 #include "qor_function.h"
@@ -34,6 +35,9 @@ public:
     // Sends the data, or shares them until they are sent. 0, or a negative number and nothing is sent: that depends on
     // the channel, and may come of more bytes waiting than the mark.
     [[nodiscard]] virtual int write(const qenbb::Blob& data, int highWaterMark = INT_MAX) = 0;
+    [[nodiscard]] virtual int writeFramed(const FramedBlob& message, int highWaterMark) {
+        return write(message.toBlob(), highWaterMark);
+    }
 
     virtual int setSocketOption(int option, int level, int value) = 0;
     virtual void cancelRead() = 0;

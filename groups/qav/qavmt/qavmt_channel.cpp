@@ -171,7 +171,7 @@ void Channel::handleReadTimeout() {
 
 // ---- Writing
 
-int Channel::write(const qenbb::Blob& data, int highWaterMark) {
+int Channel::write(const FramedBlob& data, int highWaterMark) {
     qormt::SpinningLockGuard lock(d_mutex);
     if (isClosed(SEND_CLOSED)) return NOT_OPEN;
     if (d_closesWhenSent) return CLOSING;
@@ -199,19 +199,14 @@ int Channel::write(const qenbb::Blob& data, int highWaterMark) {
 }
 
 // One try; what is left is for the channel's thread.
-int Channel::writeDirectly(const qenbb::Blob& data) {
-    qavso::ConstBuffer buffers[MAX_WRITE_BUFFERS];
-    const int result = send(buffers, qavso::IoVecUtil::loadFromBlob(buffers, data));
+int Channel::writeDirectly(const FramedBlob& data) {
+    d_current.append(data);
+    const int result = sendCurrent();
     const bool hasFailed = result < 0 && result != SocketStatus::WOULD_BLOCK;
-    const int length = std::max(result, 0);
-    if (length < data.length()) {
-        d_current.append(data);
-        d_current.consume(length);
-    }
 
     qormt::LockGuard lock(d_mutex);
     d_hasCallerWritten.signal();
-    countWritten(length);
+    countWritten(std::max(result, 0));
     if (hasFailed) close(SEND_CLOSED);
     if (d_queueSize == 0) {
         becomeIdle();
@@ -239,26 +234,27 @@ void Channel::writePass() {
     if (!d_isWriteRegistered) post(&Channel::writePass);
 }
 
-// Sends what the socket takes of the current queue at one go. Returns the number of bytes, or a SocketStatus.
 int Channel::writeSome() {
-    qavso::ConstBuffer buffers[MAX_WRITE_BUFFERS];
-    const int length = send(buffers, d_current.gather(buffers));
+    const int length = sendCurrent();
     if (length <= 0) return length;
-    d_current.consume(length);
-    const qormt::LockGuard lock(d_mutex);
+    const qormt::SpinningLockGuard lock(d_mutex);
     countWritten(length);
     return length;
 }
 
-int Channel::send(const qavso::ConstBuffer* buffers, int count) {
+// Sends what the socket takes of the current queue at one go. Returns the number of bytes, or a SocketStatus.
+int Channel::sendCurrent() {
+    qavso::ConstBuffer buffers[MAX_WRITE_BUFFERS];
+    const int count = d_current.gather(buffers);
     int length = SocketStatus::INTERRUPTED;
     while (length == SocketStatus::INTERRUPTED) length = d_socket->writev(buffers, count);
+    if (length > 0) d_current.consume(length);
     return length;
 }
 
 // Whether there is more to send. Otherwise the caller is the writer no longer.
 bool Channel::takeWaiting() {
-    const qormt::LockGuard lock(d_mutex);
+    const qormt::SpinningLockGuard lock(d_mutex);
     if (d_waiting.isEmpty()) {
         becomeIdle();
         return false;

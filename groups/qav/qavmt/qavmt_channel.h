@@ -83,7 +83,7 @@ public:
     bool isClosed(int directions = CLOSED) const { return (d_shutdownState & directions) == directions; }
 
     // 0 when the data are written or queued, or a WriteResult.
-    [[nodiscard]] int write(const qenbb::Blob& data, int highWaterMark = INT_MAX);
+    [[nodiscard]] int write(const FramedBlob& data, int highWaterMark = INT_MAX);
     void setWriteQueueWatermarks(std::optional<int> lowWater, std::optional<int> highWater);  // none: as it is
 
     // Runs on the channel's thread; destroyed without running when the pool stops before.
@@ -128,10 +128,10 @@ private:
     void setReadTimer();
     void handleReadTimeout();
 
-    int writeDirectly(const qenbb::Blob& data);
+    int writeDirectly(const FramedBlob& data);
     void writePass();
     int writeSome();
-    int send(const qavso::ConstBuffer* buffers, int count);
+    int sendCurrent();
     bool takeWaiting();
     void countWritten(int length) REQUIRES(d_mutex);
     void becomeIdle() REQUIRES(d_mutex);

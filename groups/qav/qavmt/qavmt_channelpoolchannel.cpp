@@ -26,6 +26,10 @@ int ChannelPoolChannel::write(const qenbb::Blob& data, int highWaterMark) {
     return d_channel->write(data, highWaterMark);
 }
 
+int ChannelPoolChannel::writeFramed(const FramedBlob& message, int highWaterMark) {
+    return d_channel->write(message, highWaterMark);
+}
+
 int ChannelPoolChannel::setSocketOption(int option, int level, int value) {
     return d_channel->socket().setOption(level, option, value);
 }

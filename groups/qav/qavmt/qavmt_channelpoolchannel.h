@@ -19,6 +19,7 @@ public:
     // Calls back on the channel's thread; -6 once this is closed.
     int timedRead(int numBytes, const qors::TimeInterval& timeOut, ReadCallback callback) override;
     int write(const qenbb::Blob& data, int highWaterMark = INT_MAX) override;  // as Channel::write()
+    int writeFramed(const FramedBlob& message, int highWaterMark) override;
     int setSocketOption(int option, int level, int value) override;
     void cancelRead() override;
     void close() override;  // pending reads are dropped without a call

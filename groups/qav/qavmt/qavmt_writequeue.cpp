@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "qenbb_blobutil.h"
 #include "qenbb_pooledblobbufferfactory.h"
 
 namespace Tarnwell::qavmt {
@@ -16,31 +15,38 @@ qenbb::BlobBufferFactory& copyBuffers() {
 
 }  // namespace
 
-void WriteQueue::append(const qenbb::Blob& data) {
-    if (data.length() <= MAX_COPIED_LENGTH) return copy(data);
-    for (int index = 0, numLeft = data.length(); numLeft > 0; ++index) {
-        const qenbb::BlobBuffer& buffer = data.buffer(index);
+void WriteQueue::append(const FramedBlob& message) {
+    const qenbb::Blob& payload = message.payload;
+    copy(message.header);
+    for (int index = 0, numLeft = payload.length(); numLeft > 0; ++index) {
+        const qenbb::BlobBuffer& buffer = payload.buffer(index);
         const int length = std::min(buffer.size(), numLeft);
-        if (length > 0) d_slices.push_back({buffer.buffer(), buffer.data(), length});
+        if (payload.length() <= MAX_COPIED_LENGTH) {
+            copy({buffer.data(), static_cast<size_t>(length)});
+        } else if (length > 0) {
+            d_slices.push_back({buffer.buffer(), buffer.data(), length});
+        }
         numLeft -= length;
     }
+    copy(message.trailer);
 }
 
-void WriteQueue::copy(const qenbb::Blob& data) {
-    const int length = data.length();
-    if (length == 0) return;
-    if (length > d_copies.size() - d_numCopied) {
-        copyBuffers().allocate(&d_copies);
-        d_numCopied = 0;
+void WriteQueue::copy(std::string_view bytes) {
+    while (!bytes.empty()) {
+        if (d_numCopied == d_copies.size()) {
+            copyBuffers().allocate(&d_copies);
+            d_numCopied = 0;
+        }
+        char* const place = d_copies.data() + d_numCopied;
+        const int length = static_cast<int>(bytes.copy(place, d_copies.size() - d_numCopied));
+        if (d_numCopied > 0 && d_slices.back().data + d_slices.back().length == place) {
+            d_slices.back().length += length;
+        } else {
+            d_slices.push_back({d_copies.buffer(), place, length});
+        }
+        d_numCopied += length;
+        bytes.remove_prefix(length);
     }
-    char* const place = d_copies.data() + d_numCopied;
-    qenbb::BlobUtil::copy(place, data, 0, length);
-    if (d_numCopied > 0 && d_slices.back().data + d_slices.back().length == place) {
-        d_slices.back().length += length;
-    } else {
-        d_slices.push_back({d_copies.buffer(), place, length});
-    }
-    d_numCopied += length;
 }
 
 int WriteQueue::gather(std::span<qavso::ConstBuffer> buffers) const {

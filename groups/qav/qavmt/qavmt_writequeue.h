@@ -1,11 +1,12 @@
-// The bytes that wait to be sent on a connection. Long messages stay in the buffers in which they came. Short ones are
-// copied side by side: their buffers go back on the thread that took them, a queue of them holds no more memory than
+// The bytes that wait to be sent on a connection. Long payloads stay in the buffers in which they came. Short ones, and
+// all headers, are copied side by side: their buffers go back on the thread that took them, a queue of them holds no more memory than
 // bytes, and the system gets them in few pieces.
 #pragma once
 
 #include <span>
 #include <vector>
 
+#include "qavmt_framedblob.h"
 #include "qavso_iovecutil.h"
 #include "qenbb_blob.h"
 
@@ -17,7 +18,7 @@ public:
     static constexpr int MAX_COPIED_LENGTH = 1024;
 
     bool isEmpty() const { return d_first == d_slices.size(); }
-    void append(const qenbb::Blob& data);
+    void append(const FramedBlob& message);
 
     // Points the buffers at the next bytes to send. Returns the number of those that it has set.
     int gather(std::span<qavso::ConstBuffer> buffers) const;
@@ -30,7 +31,7 @@ private:
         int length;
     };
 
-    void copy(const qenbb::Blob& data);
+    void copy(std::string_view bytes);
 
     std::vector<Slice> d_slices;
     size_t d_first = 0;  // those before it are sent

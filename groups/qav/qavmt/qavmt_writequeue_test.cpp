@@ -37,8 +37,9 @@ TEST(WriteQueue, givesBackWhatItGotInPiecesOfEverySize) {
         if (step < 5000 && random() % 100 < (step / 500 % 2 ? 20 : 80)) {
             std::string text(random() % 1300, '\0');
             for (char& byte : text) byte = static_cast<char>(random());
-            expected += text;
-            queue.append(inSmallBuffers(text));
+            const std::string header(step % 400 == 0 ? 40'000 : random() % 30, 'h'), trailer(random() % 4, 't');
+            expected += header + text + trailer;
+            queue.append({header, inSmallBuffers(text), trailer});
             continue;
         }
         qavso::ConstBuffer buffers[8];
