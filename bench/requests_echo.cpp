@@ -1,51 +1,20 @@
 // Requests and their responses, with 128 bytes of payload each: from the exported function that sends to the text of
-// the decoded message. Beside that a platform connection without the session above it, hiredis, libzmq, and a bare TCP
-// connection, which is the least that it can take.
-#include <benchmark/benchmark.h>
+// the decoded message. Beside that hiredis, libzmq, and a bare TCP connection, which is the least that it can take.
 #include <hiredis/hiredis.h>
 #include <zmq.h>
 #include <zrkapi.h>
 
-#include <algorithm>
-#include <chrono>
-#include <semaphore>
-
 #include "network_referencedata.h"
-#include "qenbb_blobutil.h"
-#include "qenbb_pooledblobbufferfactory.h"
-#include "requests_server.h"
-#include "zrkapi_platformproxyimpl.h"
+#include "requests_scenarios.h"
+#include "standin.h"
 
 using namespace Tarnwell;
-using apimsg::MessageProlog;
-using apimsg::MessageType;
 
 namespace {
-
-constexpr size_t PAYLOAD_LENGTH = 128;
-const std::string PAYLOAD(PAYLOAD_LENGTH, 'x');
-
-void require(bool isTrue) {
-    if (!isTrue) std::abort();
-}
 
 size_t echoBytes(std::string_view requests, std::string* answers) {
     answers->append(requests);
     return requests.size();
-}
-
-// A request's payload comes back under its header, less the options.
-size_t echoPackets(std::string_view requests, std::string* answers) {
-    constexpr size_t HEADER_LENGTH = 24;
-    const size_t length = requests.size() < 8 ? SIZE_MAX : qors::loadBigEndian<uint32_t>(&requests[4]);
-    if (requests.size() < length) return 0;
-    if (qors::loadBigEndian<uint16_t>(&requests[2]) != MessageType::REQUEST) return length;
-    const size_t start = answers->size();
-    answers->append(requests, 0, HEADER_LENGTH).append(requests, length - PAYLOAD_LENGTH, PAYLOAD_LENGTH);
-    qors::storeBigEndian<uint16_t>(&(*answers)[start + 2], MessageType::RESPONSE);
-    qors::storeBigEndian<uint32_t>(&(*answers)[start + 4], HEADER_LENGTH + PAYLOAD_LENGTH);
-    qors::storeBigEndian<uint16_t>(&(*answers)[start + 8], HEADER_LENGTH / 4);
-    return length;
 }
 
 // The simulated network shakes hands and opens the service.
@@ -96,48 +65,11 @@ public:
 private:
     const std::string d_text = PAYLOAD.substr(6);  // BER adds so much
     zrkapi_Name* const d_name = zrkapi_Name_create("text");
-    network::Server d_host;
+    const bench::StandIn d_host{nullptr};
     EchoServer d_server{echoPackets, d_host.port()};
     zrkapi_Session* d_session;
     zrkapi_Request* d_request = nullptr;
     zrkapi_EventQueue* const d_queue = zrkapi_EventQueue_create();
-};
-
-class Proxy {
-public:
-    Proxy() {
-        PlatformProxyConfig config;
-        config.serverAddresses = {{"127.0.0.1", static_cast<unsigned short>(d_server.port())}};
-        config.blobBufferFactory = std::make_shared<qenbb::PooledBlobBufferFactory>(1000);
-        config.timerScheduler = std::make_shared<qenmt::TimerEventScheduler>();
-        config.messageHandler = [](auto&&...) {};
-        d_proxy = PlatformProxyImplDefaultFactory().create(config);
-        const auto onEvent = [this](PlatformTransport::EventType type, int, const ConnectionContext& context) {
-            if (type != PlatformTransport::CONNECTED) return;
-            d_proxy->setPrimaryConnection(context);
-            d_numDone.release();
-        };
-        require(d_proxy->start() == 0 && d_proxy->startPlatform(0, onEvent, {30, 0}) == 0);
-        d_numDone.acquire();
-        d_server.takeOver();
-    }
-    ~Proxy() { d_proxy->stop(false); }
-
-    void send() {
-        MessageProlog header(MessageType::REQUEST, 1);
-        header.setPayloadNumBytes(d_payload.length());
-        const auto onResponse = [this](auto&&...) { d_numDone.release(); };
-        int id;
-        require(d_proxy->sendRequest(&header, d_payload, nullptr, onResponse, &id, PRIMARY_CONNECTION) == 0);
-    }
-    void receive() { d_numDone.acquire(); }
-
-private:
-    network::Server d_host;
-    EchoServer d_server{echoPackets, d_host.port()};
-    const qenbb::Blob d_payload = qenbb::BlobUtil::copyOf(PAYLOAD);
-    std::counting_semaphore<> d_numDone{0};
-    std::shared_ptr<PlatformProxy> d_proxy;
 };
 
 // It writes what has been appended when it has to wait for a reply.
@@ -213,52 +145,14 @@ private:
     size_t d_numUnread = 0;
 };
 
-// Counts the median: what disturbs single requests says nothing of the rest.
-template <class Client>
-void oneAtATime(benchmark::State& state) {
-    using Seconds = std::chrono::duration<double>;
-    constexpr int NUM_REQUESTS = 5'000;
-    Client client;
-    std::vector<Seconds> times(NUM_REQUESTS);
-    while (state.KeepRunningBatch(NUM_REQUESTS)) {
-        for (Seconds& time : times) {
-            const auto start = std::chrono::steady_clock::now();
-            client.send();
-            client.receive();
-            time = std::chrono::steady_clock::now() - start;
-        }
-        const auto median = times.begin() + NUM_REQUESTS / 2;
-        std::nth_element(times.begin(), median, times.end());
-        state.SetIterationTime(median->count() * NUM_REQUESTS);
-    }
-}
-
-// Each response is followed by a new request.
-template <class Client>
-void manyOutstanding(benchmark::State& state) {
-    constexpr int NUM_OUTSTANDING = 1000, NUM_REQUESTS = 50'000;
-    Client client;
-    while (state.KeepRunningBatch(NUM_REQUESTS)) {
-        for (int i = 0; i < NUM_REQUESTS + NUM_OUTSTANDING; ++i) {
-            if (i >= NUM_OUTSTANDING) client.receive();
-            if (i < NUM_REQUESTS) client.send();
-        }
-    }
-}
-
 const bool s_isRegistered = [] {
-    const auto add = [](const char* name, void (*function)(benchmark::State&)) {
-        return benchmark::RegisterBenchmark(name, function)->MinTime(0.1)->Repetitions(5);
-    };
-    add("one request at a time/ours", oneAtATime<Ours<true>>)->UseManualTime();
-    add("one request at a time/our proxy alone", oneAtATime<Proxy>)->UseManualTime();
-    add("one request at a time/hiredis", oneAtATime<Hiredis>)->UseManualTime();
-    add("one request at a time/libzmq", oneAtATime<Libzmq>)->UseManualTime();
-    add("one request at a time/tcp", oneAtATime<Tcp>)->UseManualTime();
-    add("1000 requests outstanding/ours", manyOutstanding<Ours<false>>)->UseRealTime();
-    add("1000 requests outstanding/our proxy alone", manyOutstanding<Proxy>)->UseRealTime();
-    add("1000 requests outstanding/hiredis", manyOutstanding<Hiredis>)->UseRealTime();
-    add("1000 requests outstanding/tcp", manyOutstanding<Tcp>)->UseRealTime();
+    addScenario("one request at a time/ours", oneAtATime<Ours<true>>)->UseManualTime();
+    addScenario("one request at a time/hiredis", oneAtATime<Hiredis>)->UseManualTime();
+    addScenario("one request at a time/libzmq", oneAtATime<Libzmq>)->UseManualTime();
+    addScenario("one request at a time/tcp", oneAtATime<Tcp>)->UseManualTime();
+    addScenario("1000 requests outstanding/ours", manyOutstanding<Ours<false>>)->UseRealTime();
+    addScenario("1000 requests outstanding/hiredis", manyOutstanding<Hiredis>)->UseRealTime();
+    addScenario("1000 requests outstanding/tcp", manyOutstanding<Tcp>)->UseRealTime();
     return true;
 }();
 

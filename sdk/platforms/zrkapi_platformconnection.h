@@ -43,7 +43,9 @@ public:
     bool isStarted() const;
     bool hasWaitingRequests() const;
 
-    ConnectionContext connectionContext() const { return d_context; }  // of the last start; NO_CONNECTION before the first one
+    ConnectionContext connectionContext() const {
+        return d_context;
+    }  // of the last start; NO_CONNECTION before the first one
     PointOfPresenceId pointOfPresenceId() const;
     PlatformProxy::ConnectionType connectionType() const;
 
@@ -52,7 +54,9 @@ public:
 
     // Where a context is given, these answer for that connection only, or for whichever it is with PRIMARY_CONNECTION.
     static constexpr int ENDED = -1;  // it isn't the current one
-    bool isCurrent(const ConnectionContext& context) const { return context == connectionContext() || context == PRIMARY_CONNECTION; }
+    bool isCurrent(const ConnectionContext& context) const {
+        return context == connectionContext() || context == PRIMARY_CONNECTION;
+    }
     [[nodiscard]] int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
                                   const ConnectionContext& context);
     [[nodiscard]] int sendRequest(apimsg::MessageProlog* header, const qenbb::Blob& payload,

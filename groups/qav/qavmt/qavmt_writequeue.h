@@ -1,6 +1,6 @@
 // The bytes that wait to be sent on a connection. Long payloads stay in the buffers in which they came. Short ones, and
-// all headers, are copied side by side: their buffers go back on the thread that took them, a queue of them holds no more memory than
-// bytes, and the system gets them in few pieces.
+// all headers, are copied side by side: their buffers go back on the thread that took them, a queue of them holds no
+// more memory than bytes, and the system gets them in few pieces.
 #pragma once
 
 #include <span>
