@@ -91,7 +91,7 @@ int FieldEncoder::encode(const FieldImpl& element, int tagClass, int tagNumber) 
                                                    [&] { return encodeSelection(element, tagClass, tagNumber); });
             });
         default:
-            return encodeValue(element.type(), element.valueAt(0), tagClass, tagNumber);
+            return encodeValue(element, 0, tagClass, tagNumber);
     }
 }
 
@@ -151,12 +151,13 @@ int FieldEncoder::encodeArray(const FieldImpl& array, int tagClass, int tagNumbe
 
 int FieldEncoder::encodeArrayEntry(const FieldImpl& array, size_t index) {
     const int tagNumber = universalTag(array.definition(), true, d_encoder.options().encodeDateAndTimeTypesAsBinary);
-    const auto* const elements = std::get_if<FieldImpl::Array>(&array.d_content);
-    return elements ? encode(*(*elements)[index], e_UNIVERSAL, tagNumber)
-                    : encodeValue(array.type(), array.valueAt(index), e_UNIVERSAL, tagNumber);
+    const auto* const rows = array.boxed<FieldImpl::Rows>();
+    return rows ? encode(*rows->at(index), e_UNIVERSAL, tagNumber)
+                    : encodeValue(array, index, e_UNIVERSAL, tagNumber);
 }
 
-int FieldEncoder::encodeValue(const SchemaTypeDefImpl& type, const Value& value, int tagClass, int tagNumber) {
+int FieldEncoder::encodeValue(const FieldImpl& element, size_t index, int tagClass, int tagNumber) {
+    const SchemaTypeDefImpl& type = element.type();
     const auto write = [&](const auto& held) {
         using Held = std::decay_t<decltype(held)>;
         if constexpr (std::is_same_v<Held, float>) {
@@ -175,7 +176,7 @@ int FieldEncoder::encodeValue(const SchemaTypeDefImpl& type, const Value& value,
             return d_encoder.encodeSimple(held, tagClass, tagNumber);
         }
     };
-    return std::visit(write, value);
+    return element.visitValueAt(index, write);
 }
 
 int FieldEncoder::encodeDatetime(int datatype, const zrkapi_HighPrecisionDatetime& value, int tagClass, int tagNumber) {
@@ -214,7 +215,10 @@ int FieldDecoder::decodeContents(Node* node, FieldImpl* element) {
     if (element->isArray()) return decodeArray(node, element);
     if (element->datatype() == ZRKAPI_DATATYPE_SEQUENCE) return decodeSequence(node, element);
     if (element->datatype() == ZRKAPI_DATATYPE_CHOICE) return decodeChoice(node, element);
-    return decodeValue(node, element->definition(), &std::get<Value>(element->d_content));
+    Value value;
+    if (int error = decodeValue(node, element->definition(), &value)) return error;
+    element->storeSingle(std::move(value));
+    return 0;
 }
 
 int FieldDecoder::decodeSequence(Node* node, FieldImpl* sequence) {
@@ -258,11 +262,11 @@ int FieldDecoder::decodeArray(Node* node, FieldImpl* array) {
 }
 
 int FieldDecoder::decodeItem(FieldImpl* array) {
-    if (auto* const elements = std::get_if<FieldImpl::Array>(&array->d_content)) {
-        auto item = std::make_unique<FieldImpl>(*array->definition().item(), array->isReadOnly());
-        if (int error = decode(item.get())) return error;
-        elements->push_back(std::move(item));
-        return 0;
+    if (array->hasRows()) {
+        auto& rows = array->fillable<FieldImpl::Rows>();
+        const int error = decode(rows.append(*array));
+        if (error) rows.removeLast();
+        return error;
     }
     Node node(&d_decoder);
     Value value;

@@ -32,7 +32,7 @@ private:
     int encodeSequence(const FieldImpl& sequence);
     int encodeSelection(const FieldImpl& choice, int tagClass, int tagNumber);
     int encodeArray(const FieldImpl& array, int tagClass, int tagNumber);
-    int encodeValue(const SchemaTypeDefImpl& type, const Value& value, int tagClass, int tagNumber);
+    int encodeValue(const FieldImpl& element, size_t index, int tagClass, int tagNumber);
     int encodeDatetime(int datatype, const zrkapi_HighPrecisionDatetime& value, int tagClass, int tagNumber);
 
     qutber::BerEncoder& d_encoder;

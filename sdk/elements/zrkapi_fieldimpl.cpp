@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <iterator>
 
 #include "qorim_printer.h"
 #include "qutl_log.h"
@@ -18,28 +17,29 @@ const char* textOf(Name name) { return name.string().c_str(); }
 }  // namespace
 
 FieldImpl::Elements::~Elements() {
-    if (!d_slots) return;
+    if (d_isLarge) delete &large();
     for (size_t i = 0; i < d_size; ++i) {
-        FieldImpl& element = d_slots[d_order[i]];
+        FieldImpl& element = slots()[order()[i]];
         if (element.ownsMemory()) element.~FieldImpl();  // most are numbers, and need no call
     }
-    ::operator delete(d_slots);
+    if (d_ownsSlots) ::operator delete(d_memory);
 }
 
 FieldImpl* FieldImpl::Elements::make(size_t slot, size_t numSlots, SchemaFieldDefImpl& definition, bool isReadOnly) {
     if (numSlots > maxSmall) {
-        if (!d_large) d_large = std::make_unique<Large>();
-        FieldImpl* const made = d_large->make(slot, definition, isReadOnly);
-        ++d_size;
-        return made;
+        if (!d_isLarge) d_memory = new Large;
+        d_isLarge = true;
+        return large().make(slot, definition, isReadOnly);
     }
-    if (!d_slots) {
-        d_slots = static_cast<FieldImpl*>(::operator new((sizeof *d_slots + sizeof *d_order) * numSlots));
-        d_order = reinterpret_cast<uint8_t*>(d_slots + numSlots);
+    if (!d_memory) {
+        d_memory = ::operator new(roomFor(numSlots));
+        d_ownsSlots = true;
     }
-    d_isMade[slot] = true;
-    d_order[d_size++] = static_cast<uint8_t>(slot);
-    return ::new (d_slots + slot) FieldImpl(definition, isReadOnly);
+    FieldImpl* const made = ::new (slots() + slot) FieldImpl(definition, isReadOnly);
+    d_numSlots = static_cast<uint8_t>(numSlots);
+    d_madeSlots |= 1u << slot;
+    order()[d_size++] = static_cast<uint8_t>(slot);
+    return made;
 }
 
 FieldImpl* FieldImpl::Elements::Large::make(size_t slot, SchemaFieldDefImpl& definition, bool isReadOnly) {
@@ -49,6 +49,28 @@ FieldImpl* FieldImpl::Elements::Large::make(size_t slot, SchemaFieldDefImpl& def
     return elements.back().get();
 }
 
+FieldImpl::Rows::~Rows() {
+    for (FieldImpl* const row : d_rows) row->~FieldImpl();
+}
+
+FieldImpl* FieldImpl::Rows::append(const FieldImpl& array) {
+    void* const place = d_memory.allocate(sizeof(FieldImpl) + Elements::roomFor(array.numSlots()));
+    FieldImpl* const row = ::new (place) FieldImpl(*array.d_definition.item(), array.d_isReadOnly);
+    std::get<Elements>(row->d_content).borrow(row + 1);
+    return d_rows.emplace_back(row);
+}
+
+void FieldImpl::Rows::removeLast() {
+    d_rows.back()->~FieldImpl();
+    d_rows.pop_back();
+}
+
+void FieldImpl::Rows::takeOver(Rows* other) {
+    d_rows.insert(d_rows.end(), other->d_rows.begin(), other->d_rows.end());
+    other->d_rows.clear();
+    d_memory.takeOver(&other->d_memory);
+}
+
 FieldImpl::FieldImpl(SchemaFieldDefImpl& definition, bool isReadOnly)
     : d_definition(definition), d_isReadOnly(isReadOnly) {
     if (isArray() || type().isComplex()) setNull();
@@ -56,28 +78,23 @@ FieldImpl::FieldImpl(SchemaFieldDefImpl& definition, bool isReadOnly)
 
 FieldImpl::~FieldImpl() = default;
 
-bool FieldImpl::ownsMemory() const {
-    const Value* const value = std::get_if<Value>(&d_content);
-    return !value || std::holds_alternative<std::string>(*value);
-}
-
 void FieldImpl::setNull() {
     if (isArray() && type().isComplex()) {
-        d_content.emplace<Array>();
+        d_content.emplace<std::unique_ptr<Rows>>();
     } else if (isArray()) {
-        d_content.emplace<std::vector<Value>>();
+        d_content.emplace<std::unique_ptr<Values>>();
     } else if (type().isComplex()) {
         d_content.emplace<Elements>();
     } else {
-        d_content.emplace<Value>();
+        d_content.emplace<std::monostate>();
     }
 }
 
 size_t FieldImpl::numValues() const {
-    if (const Value* const value = std::get_if<Value>(&d_content)) return value->index() != 0;
-    if (const Elements* const elements = std::get_if<Elements>(&d_content)) return elements->size() != 0;
-    if (const Array* const array = std::get_if<Array>(&d_content)) return array->size();
-    return std::get<std::vector<Value>>(d_content).size();
+    if (isSingleValue()) return d_content.index() != 0;
+    if (const Rows* const rows = boxed<Rows>()) return rows->size();
+    if (const Values* const values = boxed<Values>()) return values->size();
+    return numElements() != 0;
 }
 
 size_t FieldImpl::numElements() const {
@@ -96,7 +113,7 @@ FieldImpl* FieldImpl::getOrMakeAt(int position) {
     Elements& elements = std::get<Elements>(d_content);
     const size_t slot = isChoice() ? 0 : position;
     if (FieldImpl* const found = elements.find(slot)) return found;
-    return elements.make(slot, isChoice() ? 1 : type().numElements(), *type().elements()[position], d_isReadOnly);
+    return elements.make(slot, numSlots(), *type().elements()[position], d_isReadOnly);
 }
 
 FieldImpl* FieldImpl::selectAt(int position) {
@@ -218,22 +235,18 @@ int FieldImpl::appendElement(FieldImpl** result) {
         return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "Attempt to append element on non-array element '%s'.",
                     textOf(name()));
     }
-    Array* const array = std::get_if<Array>(&d_content);
-    if (!array) {
+    if (!type().isComplex()) {
         return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "Attempt to append sub-element on non-complex element array '%s'.",
                     textOf(name()));
     }
-    *result = array->emplace_back(std::make_unique<FieldImpl>(*d_definition.item(), d_isReadOnly)).get();
+    *result = fillable<Rows>().append(*this);
     return 0;
 }
 
 int FieldImpl::moveValuesFrom(FieldImpl* other) {
     if (this == other) return 0;
-    Array* const to = std::get_if<Array>(&d_content);
-    Array* const from = std::get_if<Array>(&other->d_content);
-    if (!to || !from || &type() != &other->type()) return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "%s", "");
-    to->insert(to->end(), std::move_iterator(from->begin()), std::move_iterator(from->end()));
-    from->clear();
+    if (!hasRows() || !other->hasRows() || &type() != &other->type()) return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "%s", "");
+    fillable<Rows>().takeOver(&other->fillable<Rows>());
     return 0;
 }
 
@@ -245,16 +258,12 @@ void FieldImpl::copyFrom(const FieldImpl& other) {
             const FieldImpl& element = *elements->at(i);
             getOrMakeAt(positionOf(element.name()))->copyFrom(element);
         }
-    } else if (const Array* const array = std::get_if<Array>(&other.d_content)) {
-        Array& copies = std::get<Array>(d_content);
-        copies.reserve(array->size());
-        for (const auto& item : *array) {
-            copies.emplace_back(std::make_unique<FieldImpl>(*d_definition.item(), d_isReadOnly))->copyFrom(*item);
-        }
-    } else if (const Value* const value = std::get_if<Value>(&other.d_content)) {
-        std::get<Value>(d_content) = *value;
-    } else {
-        std::get<std::vector<Value>>(d_content) = std::get<std::vector<Value>>(other.d_content);
+    } else if (const Rows* const rows = other.boxed<Rows>()) {
+        for (size_t i = 0; i < rows->size(); ++i) fillable<Rows>().append(*this)->copyFrom(*rows->at(i));
+    } else if (const Values* const values = other.boxed<Values>()) {
+        fillable<Values>() = *values;
+    } else if (other.isSingleValue()) {
+        storeSingle(other.valueAt(0));
     }
 }
 
@@ -269,16 +278,19 @@ int FieldImpl::checkIndex(size_t index) const {
     return count == 0 ? refuseEmpty() : 0;
 }
 
-const Value& FieldImpl::valueAt(size_t index) const {
-    const Value* const value = std::get_if<Value>(&d_content);
-    return value ? *value : std::get<std::vector<Value>>(d_content)[index];
+Value FieldImpl::valueAt(size_t index) const {
+    return visitValueAt(index, []<class Held>(const Held& held) {
+        using Owner = std::conditional_t<std::is_same_v<Held, std::string_view>, std::string, Held>;
+        return Value(std::in_place_type<Owner>, held);
+    });
 }
 
 int FieldImpl::getValue(Value* result, int datatype, size_t index) const {
-    const Value* const single = std::get_if<Value>(&d_content);
-    if (single && index == 0 && DataTypeUtil::of(*single) == datatype) {
-        *result = *single;
-        return 0;
+    if (isSingleValue() && index == 0) {
+        if (Value value = valueAt(0); DataTypeUtil::of(value) == datatype) {
+            *result = std::move(value);
+            return 0;
+        }
     }
     const auto refuse = [&] {
         return ValueConversion::refuseToRead(
@@ -296,15 +308,20 @@ int FieldImpl::getValueAsString(const char** result, size_t index) const {
     if (int rc = checkIndex(index)) return rc;
     if (type().isComplex()) return ValueConversion::refuseToRead(d_definition, "String");
     thread_local ValueConversion::Buffer buffer;
-    *result = ValueConversion::toText(valueAt(index), buffer).data();
+    *result = visitValueAt(index, []<class Held>(const Held& held) {
+        if constexpr (std::is_same_v<Held, std::string_view>) {
+            return held.data();
+        } else {
+            return ValueConversion::toText(held, buffer).data();
+        }
+    });
     return 0;
 }
 
 int FieldImpl::getValueAsElement(IElement** result, size_t index) const {
-    const Array* const array = std::get_if<Array>(&d_content);
-    if (!array) return ValueConversion::refuseToRead(d_definition, type().isComplex() ? "Array" : "Element");
+    if (!hasRows()) return ValueConversion::refuseToRead(d_definition, type().isComplex() ? "Array" : "Element");
     if (int rc = checkIndex(index)) return rc;
-    *result = (*array)[index].get();
+    *result = boxed<Rows>()->at(index);
     return 0;
 }
 
@@ -320,7 +337,8 @@ int FieldImpl::refuseToStore(const SchemaFieldDefImpl& array, size_t index, size
 }
 
 int FieldImpl::store(Value&& value, size_t index) {
-    if (std::vector<Value>* const values = std::get_if<std::vector<Value>>(&d_content)) {
+    if (isArray()) {
+        Values* const values = &fillable<Values>();
         if (index == ZRKAPI_ELEMENT_INDEX_END) {
             values->push_back(std::move(value));
         } else if (index < values->size()) {
@@ -334,8 +352,22 @@ int FieldImpl::store(Value&& value, size_t index) {
         return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Attempt to set non-zero index '%td' on scalar element '%s'",
                     shown(index), textOf(name()));
     }
-    std::get<Value>(d_content) = std::move(value);
+    storeSingle(std::move(value));
     return 0;
+}
+
+void FieldImpl::storeSingle(Value&& value) {
+    const auto keep = [this]<class Held>(Held& held) {
+        if constexpr (!std::is_same_v<Held, std::string>) {
+            d_content.emplace<Held>(held);
+        } else if (held.size() < sizeof ShortText::characters) {
+            ShortText& text = d_content.emplace<ShortText>();
+            text.length = static_cast<uint8_t>(held.copy(text.characters, held.size()));
+        } else {
+            d_content = std::make_unique<std::string>(std::move(held));
+        }
+    };
+    std::visit(keep, value);
 }
 
 int FieldImpl::refuseSecondValue(const SchemaFieldDefImpl& parent, const SchemaFieldDefImpl& member) {
@@ -356,7 +388,7 @@ int FieldImpl::setElement(Name name, Value value, bool overwrite) {
     if (!overwrite && (existing || (isChoice() && !isNull()))) return refuseSecondValue(d_definition, member);
     if (existing) return existing->store(std::move(value), 0);
     if (member.isArray()) return refuseToStore(member, 0, 0);
-    std::get<Value>(selectAt(position)->d_content) = std::move(value);
+    selectAt(position)->storeSingle(std::move(value));
     return 0;
 }
 
@@ -370,13 +402,13 @@ void FieldImpl::print(std::ostream& stream, int level, int spacesPerLevel) const
     if (level > 0) qorim::writeBlanks(stream, depth * spaces);
     stream << textOf(name()) << (isArray() ? "[] = " : " = ");
 
-    if (const Value* const value = std::get_if<Value>(&d_content)) {
-        if (value->index()) ValueConversion::print(stream, *value, type().datatype);
+    if (isSingleValue()) {
+        if (!isNull()) ValueConversion::print(stream, valueAt(0), type().datatype);
         stream << newline;
         return;
     }
     stream << '{' << newline;
-    if (const std::vector<Value>* const values = std::get_if<std::vector<Value>>(&d_content)) {
+    if (const Values* const values = boxed<Values>()) {
         for (const Value& value : *values) {
             if (isOneLine) {
                 stream << ' ';
@@ -389,9 +421,9 @@ void FieldImpl::print(std::ostream& stream, int level, int spacesPerLevel) const
         }
         if (!values->empty()) stream << newline;
     } else {
-        const Array* const array = std::get_if<Array>(&d_content);
-        for (size_t i = 0; i < (array ? array->size() : numElements()); ++i) {
-            const FieldImpl& element = array ? *(*array)[i] : *std::get<Elements>(d_content).at(i);
+        const Rows* const rows = boxed<Rows>();
+        for (size_t i = 0; i < (rows ? rows->size() : numElements()); ++i) {
+            const FieldImpl& element = rows ? *rows->at(i) : *std::get<Elements>(d_content).at(i);
             if (isOneLine) stream << ' ';
             element.print(stream, static_cast<int>(isOneLine ? -(depth + 1) : depth + 1), spacesPerLevel);
         }

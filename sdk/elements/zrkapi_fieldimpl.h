@@ -3,12 +3,13 @@
 // something has asked for them, in the order of the asking.
 #pragma once
 
-#include <bitset>
 #include <memory>
+#include <string_view>
 #include <variant>
 #include <vector>
 
 #include "zrkapi_ielement.h"
+#include "zrkapi_rowmemory.h"
 
 namespace Tarnwell {
 
@@ -42,8 +43,11 @@ public:
     [[nodiscard]] int getValueAsElement(IElement** result, size_t index) const override;
     void print(std::ostream& stream, int level, int spacesPerLevel) const override;
 
-    // A simple value as it is kept, for those who know that the index is below numValues().
-    const Value& valueAt(size_t index) const;
+    // A simple value as it is kept, for those who know that the index is below numValues(). The visitor gets what
+    // the Value would hold, but a text as a view with a NUL behind it.
+    Value valueAt(size_t index) const;
+    template <class Visitor>
+    auto visitValueAt(size_t index, Visitor visitor) const;
 
     // Make the element within this one where the schema knows it and it doesn't exist yet. In a choice with a
     // selection, that is the answer to every name. The position is the one in the schema.
@@ -76,7 +80,11 @@ private:
     friend class FieldEncoder;
     friend class FieldDecoder;
 
-    using Array = std::vector<std::unique_ptr<FieldImpl>>;
+    struct ShortText {
+        char characters[15];  // with a NUL
+        uint8_t length;
+    };
+    using Values = std::vector<Value>;
 
     // The elements within a sequence or choice, each in the slot of its position in the schema. A small type gets room
     // for all of them with the first one. Of a large type few are used as a rule, so there each gets its own.
@@ -87,7 +95,11 @@ private:
         Elements(const Elements&) = delete;
         Elements& operator=(const Elements&) = delete;
 
-        size_t size() const { return d_size; }
+        // Before the first element, it can be lent so many bytes, and takes none of its own then.
+        static size_t roomFor(size_t numSlots) { return numSlots > maxSmall ? 0 : (sizeof(FieldImpl) + 1) * numSlots; }
+        void borrow(void* room) { d_memory = room; }
+
+        size_t size() const { return d_isLarge ? large().elements.size() : d_size; }
         FieldImpl* at(size_t position) const;  // in the order in which they were made
         FieldImpl* find(size_t slot) const;
         FieldImpl* make(size_t slot, size_t numSlots, SchemaFieldDefImpl& definition, bool isReadOnly);
@@ -97,21 +109,49 @@ private:
         struct Large {
             FieldImpl* make(size_t slot, SchemaFieldDefImpl& definition, bool isReadOnly);
 
-            Array elements;
+            std::vector<std::unique_ptr<FieldImpl>> elements;
             PositionIndex positionsBySlot;
         };
 
-        uint32_t d_size = 0;
-        std::bitset<maxSmall> d_isMade;
-        FieldImpl* d_slots = nullptr;
-        uint8_t* d_order = nullptr;  // of the slots; lies behind them
-        std::unique_ptr<Large> d_large;
+        Large& large() const { return *static_cast<Large*>(d_memory); }
+        FieldImpl* slots() const { return static_cast<FieldImpl*>(d_memory); }
+        uint8_t* order() const { return reinterpret_cast<uint8_t*>(slots() + d_numSlots); }  // of the slots
+
+        void* d_memory = nullptr;
+        uint32_t d_madeSlots = 0;  // a bit for each
+        uint8_t d_size = 0;
+        uint8_t d_numSlots = 0;
+        bool d_isLarge = false;
+        bool d_ownsSlots = false;
+    };
+
+    // The sequences or choices of an array. Each lies in one piece with the elements within it.
+    class Rows {
+    public:
+        ~Rows();
+
+        size_t size() const { return d_rows.size(); }
+        FieldImpl* at(size_t index) const { return d_rows[index]; }
+        FieldImpl* append(const FieldImpl& array);
+        void removeLast();
+        void takeOver(Rows* other);
+
+    private:
+        RowMemory d_memory;
+        std::vector<FieldImpl*> d_rows;
     };
 
     const SchemaTypeDefImpl& type() const { return *d_definition.type; }
     bool isChoice() const { return type().datatype == ZRKAPI_DATATYPE_CHOICE; }
+    size_t numSlots() const { return isChoice() ? 1 : type().numElements(); }
 
-    bool ownsMemory() const;
+    bool isSingleValue() const { return d_content.index() <= std::variant_size_v<Value>; }
+    bool ownsMemory() const { return d_content.index() >= std::variant_size_v<Value>; }
+    template <class Content>
+    Content* boxed() const;  // null where the element has other content, or none yet
+    template <class Content>
+    Content& fillable();  // of an array
+    bool hasRows() const { return std::holds_alternative<std::unique_ptr<Rows>>(d_content); }
 
     // Elements by the position that the schema gives them.
     template <class Key>
@@ -127,20 +167,57 @@ private:
     static int refuseToStore(const SchemaFieldDefImpl& array, size_t index, size_t numValues);
     int checkIndex(size_t index) const;
     int store(Value&& value, size_t index);
+    void storeSingle(Value&& value);
 
     SchemaFieldDefImpl& d_definition;
+    // Responses consist of many thousands of elements: so none of these takes more than 16 bytes. Those that a Value has
+    // come first, and own no memory.
+    [[no_unique_address]] std::variant<std::monostate, bool, char, int32_t, int64_t, float, double, ShortText,
+                 zrkapi_HighPrecisionDatetime, Name, const ConstantImpl*, std::unique_ptr<std::string>,
+                 std::unique_ptr<Values>, std::unique_ptr<Rows>, Elements> d_content;
     bool d_isReadOnly;
-    std::variant<Value, std::vector<Value>, Elements, Array> d_content;
 };
 
 inline FieldImpl* FieldImpl::Elements::at(size_t position) const {
-    return d_large ? d_large->elements[position].get() : d_slots + d_order[position];
+    return d_isLarge ? large().elements[position].get() : slots() + order()[position];
 }
 
 inline FieldImpl* FieldImpl::Elements::find(size_t slot) const {
-    if (!d_large) return slot < maxSmall && d_isMade[slot] ? d_slots + slot : nullptr;
-    const int position = d_large->positionsBySlot.find(slot);
+    if (!d_isLarge) return slot < maxSmall && d_madeSlots >> slot & 1 ? slots() + slot : nullptr;
+    const int position = large().positionsBySlot.find(slot);
     return position == PositionIndex::NONE ? nullptr : at(position);
+}
+
+template <class Content>
+Content* FieldImpl::boxed() const {
+    const auto* const box = std::get_if<std::unique_ptr<Content>>(&d_content);
+    return box ? box->get() : nullptr;
+}
+
+template <class Content>
+Content& FieldImpl::fillable() {
+    auto& box = std::get<std::unique_ptr<Content>>(d_content);
+    if (!box) box = std::make_unique<Content>();
+    return *box;
+}
+
+template <class Visitor>
+auto FieldImpl::visitValueAt(size_t index, Visitor visitor) const {
+    const auto show = [&]<class Held>(const Held& held) {
+        if constexpr (std::is_same_v<Held, ShortText>) {
+            return visitor(std::string_view(held.characters, held.length));
+        } else if constexpr (std::is_same_v<Held, std::unique_ptr<std::string>>) {
+            return visitor(std::string_view(*held));
+        } else if constexpr (std::is_same_v<Held, std::string>) {
+            return visitor(std::string_view(held));
+        } else if constexpr (std::is_copy_constructible_v<Held>) {
+            return visitor(held);
+        } else {
+            return visitor(std::monostate());
+        }
+    };
+    const Values* const values = boxed<Values>();
+    return values ? std::visit(show, (*values)[index]) : std::visit(show, d_content);
 }
 
 // Programs and peers mostly fill elements in the order of the schema: then there is nothing to search.

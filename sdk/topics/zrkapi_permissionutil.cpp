@@ -22,8 +22,9 @@ void setIfGiven(FieldImpl* parent, const char* name, const std::optional<T>& val
 template <class T>
 std::optional<T> valueOf(const FieldImpl& parent, const char* name) {
     const FieldImpl* const element = parent.findElement(Name(name));
-    const T* const value = element && !element->isNull() ? std::get_if<T>(&element->valueAt(0)) : nullptr;
-    return value ? std::optional(*value) : std::nullopt;
+    if (!element || element->isNull()) return std::nullopt;
+    const Value value = element->valueAt(0);
+    return std::holds_alternative<T>(value) ? std::optional(std::get<T>(value)) : std::nullopt;
 }
 std::optional<std::string> textOf(const FieldImpl& parent, const char* name) {
     return valueOf<std::string>(parent, name);
