@@ -260,8 +260,8 @@ void AuthorizationManager::askPermissions(const Attempt& attempt, const Ref<User
             handleAnswer(attempt, d_protocol.readPermissions({result, header, payload, attempt.connection}));
         };
         const OwnedCorrelationId id = CorrelationIdUtil::generate();
-        if (d_context.requestProvider->send({*packet}, id, weakly(onResponse), {identity, false, attempt.connection}) !=
-            0) {
+        if (d_context.requestProvider->send({&*packet, 1}, id, weakly(onResponse),
+                                            {identity, false, attempt.connection}) != 0) {
             return handleAnswer(attempt, {AuthorizationAnswer::MISSING});
         }
         d_undoings[attempt.number] = [this, id] { d_context.requestProvider->cancelRequest(id); };

@@ -77,7 +77,7 @@ int TokenGenerator::generateToken(const Request& request, const OwnedCorrelation
         ZRK_LOG_CATEGORY("zrkapi.AuthorizationManager");
         ZRK_LOG(TRACE) << "Cancel called";
     };
-    if (open->send(d_context, std::move(parts), nullptr, onResult, onPurged) != 0) {
+    if (open->send(d_context, parts, nullptr, onResult, onPurged) != 0) {
         finish(*open, createFailure(id, {SOURCE, UNCLASSIFIED, -1, NOT_SENT}));
     }
     return 0;
@@ -156,8 +156,7 @@ void TokenGenerator::cloneToken(const std::string& token, int numCopies, const O
         const std::optional<DetailedResult> failure = self->readClones(&tokens, id, result, header, payload);
         callback(failure ? &*failure : nullptr, tokens);
     };
-    if (d_context.requestProvider->send(std::move(parts), id, onResult, {.retryOnFailover = true}) != 0)
-        callback(&notSent, {});
+    if (d_context.requestProvider->send(parts, id, onResult, {.retryOnFailover = true}) != 0) callback(&notSent, {});
 }
 
 std::optional<DetailedResult> TokenGenerator::readClones(std::vector<std::string>* tokens, const OwnedCorrelationId& id,

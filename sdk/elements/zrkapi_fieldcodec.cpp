@@ -152,8 +152,7 @@ int FieldEncoder::encodeArray(const FieldImpl& array, int tagClass, int tagNumbe
 int FieldEncoder::encodeArrayEntry(const FieldImpl& array, size_t index) {
     const int tagNumber = universalTag(array.definition(), true, d_encoder.options().encodeDateAndTimeTypesAsBinary);
     const auto* const rows = array.boxed<FieldImpl::Rows>();
-    return rows ? encode(*rows->at(index), e_UNIVERSAL, tagNumber)
-                    : encodeValue(array, index, e_UNIVERSAL, tagNumber);
+    return rows ? encode(*rows->at(index), e_UNIVERSAL, tagNumber) : encodeValue(array, index, e_UNIVERSAL, tagNumber);
 }
 
 int FieldEncoder::encodeValue(const FieldImpl& element, size_t index, int tagClass, int tagNumber) {

@@ -245,7 +245,8 @@ int FieldImpl::appendElement(FieldImpl** result) {
 
 int FieldImpl::moveValuesFrom(FieldImpl* other) {
     if (this == other) return 0;
-    if (!hasRows() || !other->hasRows() || &type() != &other->type()) return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "%s", "");
+    if (!hasRows() || !other->hasRows() || &type() != &other->type())
+        return fail(ZRKAPI_ERROR_ILLEGAL_ACCESS, "%s", "");
     fillable<Rows>().takeOver(&other->fillable<Rows>());
     return 0;
 }

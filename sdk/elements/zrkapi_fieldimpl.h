@@ -170,11 +170,12 @@ private:
     void storeSingle(Value&& value);
 
     SchemaFieldDefImpl& d_definition;
-    // Responses consist of many thousands of elements: so none of these takes more than 16 bytes. Those that a Value has
-    // come first, and own no memory.
-    [[no_unique_address]] std::variant<std::monostate, bool, char, int32_t, int64_t, float, double, ShortText,
-                 zrkapi_HighPrecisionDatetime, Name, const ConstantImpl*, std::unique_ptr<std::string>,
-                 std::unique_ptr<Values>, std::unique_ptr<Rows>, Elements> d_content;
+    // Responses consist of many thousands of elements: so none of these takes more than 16 bytes. Those that a Value
+    // has come first, and own no memory.
+    [[no_unique_address]] std::variant<
+        std::monostate, bool, char, int32_t, int64_t, float, double, ShortText, zrkapi_HighPrecisionDatetime, Name,
+        const ConstantImpl*, std::unique_ptr<std::string>, std::unique_ptr<Values>, std::unique_ptr<Rows>, Elements>
+        d_content;
     bool d_isReadOnly;
 };
 

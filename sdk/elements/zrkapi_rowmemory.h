@@ -1,6 +1,6 @@
 // The memory of the rows of one array, which all end together. It grows by doubling, and then in blocks of one size.
-// Some of those are kept for the next array: the heap gives its pages back whenever a large tree has ended, and new ones
-// cost several times as much as filling them.
+// Some of those are kept for the next array: the heap gives its pages back whenever a large tree has ended, and new
+// ones cost several times as much as filling them.
 #pragma once
 
 #include <cstddef>

@@ -1,14 +1,16 @@
 #include "zrkapi_correlationregistry.h"
 
+#include "qormt_spinninglockguard.h"
 #include "zrkapi_errorutil.h"
 
 namespace Tarnwell {
 
 using qormt::LockGuard;
+using qormt::SpinningLockGuard;
 
 bool CorrelationRegistry::add(const OwnedCorrelationId& id, std::shared_ptr<const Canceller> canceller) {
     Entry entry{id, std::move(canceller)};
-    LockGuard guard(d_mutex);
+    SpinningLockGuard guard(d_mutex);
     return d_entries.try_emplace(id, std::move(entry)).second;
 }
 
@@ -20,7 +22,7 @@ int CorrelationRegistry::enter(const OwnedCorrelationId& id, std::shared_ptr<con
 
 void CorrelationRegistry::release(const OwnedCorrelationId& id) {
     Entries::node_type released;  // outlives the guard, with its canceller
-    LockGuard guard(d_mutex);
+    SpinningLockGuard guard(d_mutex);
     const auto found = d_entries.find(id);
     if (found != d_entries.end() && found->second.id.isCopyOf(id)) released = d_entries.extract(found);
 }

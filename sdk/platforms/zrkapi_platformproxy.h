@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "qenbb_blob.h"
+#include "qor_function.h"
 #include "zrkapi_connectioncontext.h"
 #include "zrkapi_platformtransport.h"
 #include "zrkapi_pointofpresence.h"
@@ -28,7 +29,7 @@ public:
     using EventCallback = std::function<void(EventType, int reason, const ConnectionContext&)>;
     using MessageHandler =
         std::function<void(const apimsg::MessageProlog& header, const qenbb::Blob& payload, const ConnectionContext&)>;
-    using ResponseCallback = std::function<void(RequestResult::Type, const apimsg::MessageProlog& header,
+    using ResponseCallback = qor::function<void(RequestResult::Type, const apimsg::MessageProlog& header,
                                                 const qenbb::Blob& payload, int requestId, const ConnectionContext&)>;
 
     enum ConnectionType {

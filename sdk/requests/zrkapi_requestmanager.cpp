@@ -3,6 +3,7 @@
 #include "apimsg_msgutil.h"
 #include "apimsg_serviceidentificationoptionutil.h"
 #include "apimsg_vocabulary.h"
+#include "qenma_concurrentpoolallocator.h"
 #include "zrkapi_errorutil.h"
 #include "zrkapi_featureusage.h"
 #include "zrkapi_fieldcodec.h"
@@ -41,6 +42,12 @@ struct Slice {
     size_t first, count;
 };
 
+// Events are made on the network thread and end on the application's, which would meet at the heap's lock.
+qorma::Allocator* eventPool() {
+    static auto* const pool = new qenma::ConcurrentPoolAllocator;
+    return pool;
+}
+
 const FieldImpl* findPivot(const RequestImpl& request) {
     const Name name = request.operation().pivotElementName;
     const bool isSequence = request.elements().datatype() == ZRKAPI_DATATYPE_SEQUENCE;
@@ -68,7 +75,7 @@ int RequestManager::failInternally(const char* text) const {
     return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "%s", text);
 }
 
-int RequestManager::encode(std::vector<RequestPart>* parts, const RequestImpl& request, std::string_view label,
+int RequestManager::encode(RequestParts* parts, const RequestImpl& request, std::string_view label,
                            std::optional<uint64_t> preferredRoute) const {
     const ServiceImplOperation& operation = request.operation();
     const ServiceImpl& service = *request.service();
@@ -87,9 +94,9 @@ int RequestManager::encode(std::vector<RequestPart>* parts, const RequestImpl& r
 
     Slice slice{request.root(), findPivot(request), 0, static_cast<size_t>(operation.maxPivotElementsPerRequest)};
     do {
-        auto& [header, payload] =
-            parts->emplace_back(RequestPart{MessageProlog(apimsg::MessageType::REQUEST, operation.serviceId),
-                                            qenbb::Blob(d_context.blobBufferFactory.get())});
+        auto& [header, payload] = parts->add();
+        header = MessageProlog(apimsg::MessageType::REQUEST, operation.serviceId);
+        payload = qenbb::Blob(d_context.blobBufferFactory.get());
         if (SessionUtil::berEncode(&payload, slice) != 0)
             return failInternally("Internal error: failed to encode request");
         header.setEncoding(apimsg::Encoding::e_BER);
@@ -117,7 +124,7 @@ int RequestManager::encode(std::vector<RequestPart>* parts, const RequestImpl& r
     return 0;
 }
 
-int RequestManager::send(std::vector<RequestPart> parts, const RequestImpl& request, const OwnedCorrelationId& id,
+int RequestManager::send(std::span<const RequestPart> parts, const RequestImpl& request, const OwnedCorrelationId& id,
                          Ref<UserHandleImpl> identity, Ref<EventQueueImpl> queue) {
     const auto open = std::make_shared<Request>(request, id, std::move(queue));
     auto onResult = [weakSelf = weak_from_this(), open](RequestResult::Type result, const MessageProlog& header,
@@ -130,7 +137,7 @@ int RequestManager::send(std::vector<RequestPart> parts, const RequestImpl& requ
         SessionUtil::logCancellation(*purged.service, purged.id);
     };
     SessionUtil::logCorrelationId(request, id);  // before its response can be
-    if (open->send(d_context, std::move(parts), std::move(identity), std::move(onResult), onPurged) != 0) {
+    if (open->send(d_context, parts, std::move(identity), std::move(onResult), onPurged) != 0) {
         d_context.correlationRegistry->release(id);
         return failInternally("Internal error: failed to send request");
     }
@@ -145,8 +152,8 @@ void RequestManager::handleRequestResult(const Request& request, RequestResult::
     Ref<EventImpl> event;
     if (result == RequestResult::FINAL_RESPONSE || result == RequestResult::PARTIAL_RESPONSE) {
         const int eventType = isLast ? ZRKAPI_EVENTTYPE_RESPONSE : ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE;
-        event = make<ResponseEventImpl>(header.encoding(), payload, request.id, eventType, request.service,
-                                        request.operation);
+        event = makeFrom<ResponseEventImpl>(eventPool(), header.encoding(), payload, request.id, eventType,
+                                            request.service, request.operation);
     } else {
         event = createFailure(request, result, header);
     }

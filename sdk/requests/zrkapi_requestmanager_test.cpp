@@ -39,10 +39,10 @@ struct Requests : testing::Test {
     int send(uint64_t number, const Ref<EventQueueImpl>& queue = nullptr) {
         const auto request = makeRequest("Plain");
         const OwnedCorrelationId id = integerId(number);
-        std::vector<RequestPart> parts;
+        RequestParts parts;
         EXPECT_EQ(manager->encode(&parts, *request, "", {}), 0);
         if (const int rc = context.correlationRegistry->enter(id, manager->canceller())) return rc;
-        return manager->send(std::move(parts), *request, id, identity, queue);
+        return manager->send(parts, *request, id, identity, queue);
     }
     void respond(size_t number, RequestResult::Type result, MessageProlog header = {}) {
         header.setEncoding(2);
@@ -81,7 +81,7 @@ TEST_F(Requests, travelInAsManyPartsAsTheirPivotListNeeds) {
         {"Chosen", 3, {"Asks = { ids[] = { 0, 1, 2 } }"}},
     };
     for (const auto& [operation, numIds, expected] : cases) {
-        std::vector<RequestPart> parts;
+        RequestParts parts;
         ASSERT_EQ(manager->encode(&parts, *makeRequest(operation, numIds), "", {}), 0);
         std::vector<std::string> texts;
         for (const auto& [header, payload] : parts) {
@@ -99,12 +99,12 @@ TEST_F(Requests, travelInAsManyPartsAsTheirPivotListNeeds) {
 
 TEST_F(Requests, carryTheOptionsThatApplyInTheirOrder) {
     const auto optionsOf = [&](const char* operation, const std::string& label, std::optional<uint64_t> route) {
-        std::vector<RequestPart> parts;
+        RequestParts parts;
         EXPECT_EQ(manager->encode(&parts, *makeRequest(operation, 1), label, route), 0);
-        const MessageProlog& header = parts.at(0).header;
+        const auto& [header, payload] = *parts.begin();
         EXPECT_EQ(
             std::tuple(header.messageType(), header.serviceCode(), header.encoding(), int(header.payloadNumBytes())),
-            std::tuple(1214, service->findOperation(operation)->serviceId, 2, parts[0].payload.length()));
+            std::tuple(1214, service->findOperation(operation)->serviceId, 2, payload.length()));
         std::vector<std::pair<int, std::string>> options;
         for (const auto& option : header.options()) options.emplace_back(option.type(), option.data());
         return options;
@@ -127,7 +127,7 @@ TEST(FeatureUsage, isTakenFromTheLinesOfALabelThatNameIt) {
 }
 
 TEST_F(Requests, leaveNothingBehindWhenTheyAreRefused) {
-    std::vector<RequestPart> parts;
+    RequestParts parts;
     EXPECT_TRUE(failsWith(manager->encode(&parts, *makeRequest("AuthorizationRequest"), "", {}), 0x20002,
                           "Attempt to send non authorization request for a authorization operation "
                           "'AuthorizationRequest' on service '//test/quotes'."));

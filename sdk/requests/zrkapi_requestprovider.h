@@ -2,12 +2,12 @@
 // keeps the request through lost connections where that is wanted, and ends it exactly once.
 #pragma once
 
-#include <functional>
 #include <optional>
-#include <vector>
+#include <span>
 
 #include "apimsg_messageprolog.h"
 #include "qenbb_blob.h"
+#include "qor_function.h"
 #include "qors_timeinterval.h"
 #include "zrkapi_connectioncontext.h"
 #include "zrkapi_correlationid.h"
@@ -36,19 +36,18 @@ public:
     // Runs with no lock held, never twice at a time for one request, on the thread that read the packet or noticed the
     // end, or on the timer's: it must not wait. With the last result the id is free for another request.
     using ResponseCallback =
-        std::function<void(RequestResult::Type, const apimsg::MessageProlog& header, const qenbb::Blob& payload)>;
+        qor::function<void(RequestResult::Type, const apimsg::MessageProlog& header, const qenbb::Blob& payload)>;
 
     virtual ~RequestProvider() = default;
 
     // 0, and then the callback gets the outcome, maybe before this returns; -1, and no callback, once stopped.
-    [[nodiscard]] virtual int send(std::vector<RequestPart> parts, const OwnedCorrelationId& id,
+    [[nodiscard]] virtual int send(std::span<const RequestPart> parts, const OwnedCorrelationId& id,
                                    ResponseCallback callback, const RequestSettings& settings) = 0;
     [[nodiscard]] int sendRequest(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
                                   const OwnedCorrelationId& id, ResponseCallback callback,
                                   const RequestSettings& settings) {
-        std::vector<RequestPart> parts;
-        parts.push_back({header, payload});
-        return send(std::move(parts), id, std::move(callback), settings);
+        const RequestPart part{header, payload};
+        return send({&part, 1}, id, std::move(callback), settings);
     }
 
     // The request that was sent with a copy of this id, not a later one with an equal id. No call of its callback

@@ -4,6 +4,7 @@
 #include <list>
 
 #include "apimsg_vocabulary.h"
+#include "qormt_spinninglockguard.h"
 #include "zrkapi_labelutil.h"
 #include "zrkapi_loggingutil.h"
 #include "zrkapi_useragentinfo.h"
@@ -14,12 +15,14 @@ using apimsg::MessageProlog;
 using apimsg::OptionType;
 using qenbb::Blob;
 using qormt::LockGuard;
+using qormt::SpinningLockGuard;
 using qutl::Severity;
 
 namespace {
 
 constexpr int OUTSTANDING_SECONDS = 5;
 constexpr int NO_TIMER = -1;
+constexpr size_t MAX_NUM_SPENT = 1024;
 
 struct Part {
     enum State { WAITING, SENT, DONE };  // one that was lost with its connection waits again
@@ -29,6 +32,10 @@ struct Part {
     unsigned numSends = 0;       // tells the answers to the last one from late ones
     ConnectionContext connection = NO_CONNECTION;
     int requestId = 0;
+
+    // As they were given; kept only for a fail-over.
+    std::string headerBytes;
+    Blob payload;
 };
 
 struct Outcome {
@@ -58,7 +65,6 @@ struct RequestProviderImpl::Request {
     uint64_t number = 0;  // in the order of sending; the key of its timers
     qors::TimeInterval sendTime;
 
-    std::vector<RequestPart> contents;  // as they were given; kept only for a fail-over
     std::vector<Part> parts;
     int timeoutHandle = NO_TIMER;
     int outstandingCheckHandle = NO_TIMER;
@@ -66,6 +72,14 @@ struct RequestProviderImpl::Request {
     bool hasEnded = false;  // its last outcome is known, or it is cancelled
     bool isInCallback = false;
     std::list<Outcome> outcomes;  // that wait for the callback
+};
+
+// What is let go after the mutex.
+struct RequestProviderImpl::Remains {
+    OwnedCorrelationId id;
+    ResponseCallback callback;
+    Ref<UserHandleImpl> identity;
+    std::vector<RequestPtr> spent;
 };
 
 RequestProviderImpl::RequestProviderImpl(const SessionContext& context)
@@ -109,8 +123,8 @@ std::optional<Ref<UserHandleImpl>> RequestProviderImpl::identityForServiceCode(u
 
 // ---- Sending
 
-int RequestProviderImpl::send(std::vector<RequestPart> parts, const OwnedCorrelationId& id, ResponseCallback callback,
-                              const RequestSettings& settings) {
+int RequestProviderImpl::send(std::span<const RequestPart> parts, const OwnedCorrelationId& id,
+                              ResponseCallback callback, const RequestSettings& settings) {
     const auto request = std::make_shared<Request>();
     request->id = id;
     request->callback = std::move(callback);
@@ -123,11 +137,19 @@ int RequestProviderImpl::send(std::vector<RequestPart> parts, const OwnedCorrela
         const auto usage = header.findOption(OptionType::TAIL_OPTION_FEATURE_USAGE);
         if (usage != header.optionsEnd()) request->featureUsage = usage->data();
     }
-    request->contents = std::move(parts);
+    for (size_t index = 0; settings.retryOnFailover && index < parts.size(); ++index) {
+        request->parts[index].headerBytes = parts[index].header.bytes();
+        request->parts[index].payload = parts[index].payload;
+    }
     if (qutl::isWanted(d_category, Severity::DEBUG)) request->sendTime = d_timerScheduler->now();
 
-    LockGuard guard(d_mutex);
+    RequestPtr spent;
+    SpinningLockGuard guard(d_mutex);
     if (d_state != RUNNING) return -1;
+    if (!d_spent.empty()) {
+        spent = std::move(d_spent.back());
+        d_spent.pop_back();
+    }
     const bool isDuplicate = d_requests.contains(id);
     request->number = ++d_numSent;
     d_requests.emplace(id, request);
@@ -138,14 +160,15 @@ int RequestProviderImpl::send(std::vector<RequestPart> parts, const OwnedCorrela
         ZRK_LOG_TO(d_category, ERROR) << about(id, LogMessage() << "Failed to send request: duplicate CorrelationId ");
         postFailure(request, RequestResult::SEND_FAILURE);
     } else {
-        start(request, settings);
+        start(request, parts, settings);
     }
     return 0;
 }
 
-void RequestProviderImpl::start(const RequestPtr& request, const RequestSettings& settings) {
+void RequestProviderImpl::start(const RequestPtr& request, std::span<const RequestPart> contents,
+                                const RequestSettings& settings) {
     ZRK_LOG_TO(d_category, DEBUG) << about(request->id, LogMessage() << "Sending request ");
-    for (const RequestPart& content : request->contents) {
+    for (const RequestPart& content : contents) {
         if (isTooLarge(content.payload, d_category)) return postFailure(request, RequestResult::SEND_FAILURE);
     }
     if (settings.timeout > qors::TimeInterval()) {
@@ -153,12 +176,11 @@ void RequestProviderImpl::start(const RequestPtr& request, const RequestSettings
         if (request->timeoutHandle == NO_TIMER) return postFailure(request, RequestResult::SEND_FAILURE);
     }
     for (size_t index = 0; index < request->parts.size(); ++index) {
-        const auto& [header, payload] = request->contents[index];
+        const auto& [header, payload] = contents[index];
         const Sending sending = sendPart(request, index, header, payload, settings.connection, Severity::INFO);
         if (sending == SENT || (request->retriesOnFailover && sending != IMPOSSIBLE)) continue;
         return postFailure(request, sending == CONNECTION_LOST ? RequestResult::IO_ERROR : RequestResult::SEND_FAILURE);
     }
-    if (!request->retriesOnFailover) request->contents = std::vector<RequestPart>();
     if (qutl::isWanted(d_category, Severity::INFO)) {
         request->outstandingCheckHandle =
             schedule({OUTSTANDING_SECONDS, 0}, &RequestProviderImpl::logOutstandingRequest, request);
@@ -237,8 +259,9 @@ void RequestProviderImpl::sendAgain(const RequestPtr& request, bool hasMoved) {
             if (!hasMoved) continue;
             d_platformProxy->cancelRequest(part.requestId, part.connection);
         }
-        const auto& [header, payload] = request->contents[index];
-        const Sending sending = sendPart(request, index, header, payload, std::nullopt, Severity::ERROR);
+        MessageProlog header;
+        (void)header.load(part.headerBytes.data(), static_cast<int>(part.headerBytes.size()));
+        const Sending sending = sendPart(request, index, header, part.payload, std::nullopt, Severity::ERROR);
         if (sending == IMPOSSIBLE) return postFailure(request, RequestResult::SEND_FAILURE);
         if (sending == SENT) part.isResubmitted = false;
     }
@@ -276,7 +299,8 @@ void RequestProviderImpl::resubmit(const RequestPtr& request, size_t index, cons
 void RequestProviderImpl::handleResponse(const RequestPtr& request, size_t index, unsigned numSends,
                                          RequestResult::Type result, const MessageProlog& header, const Blob& payload,
                                          int requestId) {
-    LockGuard guard(d_mutex);
+    Remains remains;
+    SpinningLockGuard guard(d_mutex);
     if (!request || request->hasEnded) {
         ZRK_LOG_TO(d_category, DEBUG) << about(requestId, LogMessage() << "Cannot find request for incoming response.");
         return;
@@ -316,6 +340,17 @@ void RequestProviderImpl::handleResponse(const RequestPtr& request, size_t index
     if (request->isInCallback) return request->outcomes.push_back({result, header, payload});
     call(*request, result, header, payload);
     deliver(*request);
+    if (result == RequestResult::FINAL_RESPONSE) retire(request, &remains);
+}
+
+void RequestProviderImpl::retire(const RequestPtr& request, Remains* remains) {
+    if (d_requests.empty()) return remains->spent.swap(d_spent);  // there may be no further send
+    const bool isSmall = request->parts.size() == 1 && request->parts.front().payload.numBuffers() <= 1;
+    if (!isSmall || d_spent.size() == MAX_NUM_SPENT) return;
+    remains->id = std::exchange(request->id, {});
+    remains->callback = std::move(request->callback);
+    remains->identity = std::move(request->identity);
+    d_spent.push_back(request);
 }
 
 void RequestProviderImpl::handleTimeout(const RequestPtr& request) {
@@ -405,7 +440,7 @@ void RequestProviderImpl::call(Request& request, RequestResult::Type result, con
     } catch (const std::exception& exception) {
         ZRK_LOG_TO(d_category, ERROR) << about(request.id, LogMessage() << "Response is lost: " << exception.what());
     }
-    d_mutex.lock();
+    qormt::lockSpinning(d_mutex);
     d_callingThreads.erase(std::ranges::find(d_callingThreads, std::this_thread::get_id()));
     request.isInCallback = false;
     if (d_state != RUNNING) d_progress.broadcast();
@@ -451,6 +486,7 @@ void RequestProviderImpl::stop() {
     const std::thread::id thisThread = std::this_thread::get_id();
     std::vector<RequestPtr> requests;
     LockGuard guard(d_mutex);
+    d_spent.clear();
     if (d_state != RUNNING) {
         const bool isAwaited = std::ranges::count(d_callingThreads, thisThread) != 0;  // by the first stop
         while (d_state != STOPPED && !isAwaited) d_progress.wait(d_mutex);

@@ -17,7 +17,7 @@ class RequestProviderImpl : public RequestProvider, public std::enable_shared_fr
 public:
     explicit RequestProviderImpl(const SessionContext& context);  // which has no provider yet
 
-    [[nodiscard]] int send(std::vector<RequestPart> parts, const OwnedCorrelationId& id, ResponseCallback callback,
+    [[nodiscard]] int send(std::span<const RequestPart> parts, const OwnedCorrelationId& id, ResponseCallback callback,
                            const RequestSettings& settings) override;
     void cancelRequest(const OwnedCorrelationId& id) override;
     void failover(unsigned serviceCode) override;
@@ -32,6 +32,7 @@ private:
     // holds it until he has released the mutex.
     struct Request;
     using RequestPtr = std::shared_ptr<Request>;
+    struct Remains;
 
     enum State { RUNNING, STOPPING, STOPPED };
     enum Sending { SENT, NO_CONNECTION_YET, CONNECTION_LOST, REFUSED, IMPOSSIBLE };
@@ -40,7 +41,8 @@ private:
     std::vector<RequestPtr> findInSendOrder(Predicate isWanted) const REQUIRES(d_mutex);
     void remove(const Request& request) REQUIRES(d_mutex);
 
-    void start(const RequestPtr& request, const RequestSettings& settings) REQUIRES(d_mutex);
+    void start(const RequestPtr& request, std::span<const RequestPart> contents, const RequestSettings& settings)
+        REQUIRES(d_mutex);
     Sending sendPart(const RequestPtr& request, size_t index, apimsg::MessageProlog header, const qenbb::Blob& payload,
                      std::optional<ConnectionContext> connection, int severityWithoutConnection) REQUIRES(d_mutex);
     void sendAgain(const RequestPtr& request, bool hasMoved) REQUIRES(d_mutex);
@@ -51,6 +53,7 @@ private:
                         const apimsg::MessageProlog& header, const qenbb::Blob& payload, int requestId);
     void handleTimeout(const RequestPtr& request);
     void logOutstandingRequest(const RequestPtr& request);
+    void retire(const RequestPtr& request, Remains* remains) REQUIRES(d_mutex);
     void deliverPosted(const RequestPtr& request);
 
     using Handler = void (RequestProviderImpl::*)(const RequestPtr&);
@@ -80,6 +83,10 @@ private:
 
     // Until the last call of their callback begins. An id stands twice only for a request that is refused for it.
     std::unordered_multimap<CorrelationKey, RequestPtr, CorrelationKey::Hash> d_requests GUARDED_BY(d_mutex);
+
+    // Answered ones, with nothing of their senders left in them. Each send lets one go, so that memory returns to the
+    // heap on a thread that takes it from there: the network thread would queue for that heap's lock at every response.
+    std::vector<RequestPtr> d_spent GUARDED_BY(d_mutex);
 };
 
 }  // namespace Tarnwell

@@ -84,7 +84,9 @@ ResponseEventImpl::ResponseEventImpl(int encoding, const qenbb::Blob& payload, c
       d_operation(operation) {}
 
 Ref<MessageIteratorImpl> ResponseEventImpl::createMessageIterator() {
-    std::call_once(d_decoding, [this] { d_message = decode(); });
+    const qormt::LockGuard guard(d_mutex);
+    if (!d_isDecoded) d_message = decode();
+    d_isDecoded = true;
     return iterateOver(this, std::span(&d_message, 1));
 }
 

@@ -2,9 +2,8 @@
 // event without messages.
 #pragma once
 
-#include <mutex>
-
 #include "qenbb_blob.h"
+#include "qormt_mutex.h"
 #include "zrkapi_correlationid.h"
 #include "zrkapi_eventimpl.h"
 #include "zrkapi_serviceimpl.h"
@@ -30,8 +29,9 @@ private:
     const Ref<ServiceImpl> d_service;
     const ServiceImplOperation& d_operation;
 
-    std::once_flag d_decoding;
-    Ref<zrkapi_Message> d_message;
+    qormt::Mutex d_mutex;  // not std::call_once, which ends with a call of the system
+    bool d_isDecoded GUARDED_BY(d_mutex) = false;
+    Ref<zrkapi_Message> d_message;  // doesn't change once it is decoded
 };
 
 }  // namespace Tarnwell

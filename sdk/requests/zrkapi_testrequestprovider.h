@@ -54,11 +54,11 @@ public:
         if (callback) callback(result, header, payload);
     }
 
-    int send(std::vector<RequestPart> parts, const OwnedCorrelationId& id, ResponseCallback callback,
+    int send(std::span<const RequestPart> parts, const OwnedCorrelationId& id, ResponseCallback callback,
              const RequestSettings& settings) override {
         qormt::LockGuard guard(d_mutex);
         if (d_isStopped) return -1;
-        d_requests.push_back({std::move(parts), id, std::move(callback), settings});
+        d_requests.push_back({{parts.begin(), parts.end()}, id, std::move(callback), settings});
         return 0;
     }
     void cancelRequest(const OwnedCorrelationId& id) override {

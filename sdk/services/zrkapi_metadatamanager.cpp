@@ -184,7 +184,7 @@ int MetadataManager::send(const RequestPtr& request, RequestPart packet, Handler
         const auto self = weak.lock();
         if (const RequestPtr open = self ? self->find(id) : nullptr) (*self.*handler)(open, type, header, payload);
     };
-    return d_requestProvider->send({std::move(packet)}, request->correlationId, callback,
+    return d_requestProvider->send({&packet, 1}, request->correlationId, callback,
                                    {.retryOnFailover = true, .timeout = std::chrono::milliseconds(timeoutMs)});
 }
 

@@ -148,7 +148,7 @@ TEST_F(Metadata, EndsInsideCancelAndStop) {
 
 TEST_F(Metadata, EndsWhenTheProviderRefuses) {
     struct Refusing : TestRequestProvider {
-        int send(std::vector<RequestPart> parts, const OwnedCorrelationId& id, ResponseCallback callback,
+        int send(std::span<const RequestPart> parts, const OwnedCorrelationId& id, ResponseCallback callback,
                  const RequestSettings& settings) override {
             return numSent() == 0 ? TestRequestProvider::send(parts, id, callback, settings) : -1;
         }

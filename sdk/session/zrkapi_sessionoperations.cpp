@@ -86,12 +86,12 @@ int SessionOperations::sendRequest(const RequestImpl& request, const OwnedCorrel
         subscription.valueType != ZRKAPI_CORRELATION_UNSET) {
         route = d_parts.subscriptionManager().streamHandleOf(subscription);
     }
-    std::vector<RequestPart> parts;
+    RequestParts parts;
     const int refusal = requests.encode(&parts, request, label, route);
     const std::lock_guard guard(d_mutex);
     if (const int rc = registry().enter(id, requests.canceller())) return rc;  // is told first
     if (refusal != 0) return registry().release(id), refusal;
-    return requests.send(std::move(parts), request, id, std::move(identity), std::move(queue));
+    return requests.send(parts, request, id, std::move(identity), std::move(queue));
 }
 
 // ---- Tokens and identities

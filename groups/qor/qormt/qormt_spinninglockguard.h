@@ -7,14 +7,18 @@
 
 namespace Tarnwell::qormt {
 
+inline void lockSpinning(Mutex& mutex) ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS {
+    for (int numPauses = 32; numPauses <= 1024; numPauses *= 2) {
+        if (mutex.tryLock()) return;
+        for (int i = 0; i < numPauses; ++i) __builtin_ia32_pause();
+    }
+    mutex.lock();
+}
+
 class SCOPED_CAPABILITY SpinningLockGuard {
 public:
     explicit SpinningLockGuard(Mutex& mutex) ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS : d_mutex(&mutex) {
-        for (int numPauses = 32; numPauses <= 1024; numPauses *= 2) {
-            if (mutex.tryLock()) return;
-            for (int i = 0; i < numPauses; ++i) __builtin_ia32_pause();
-        }
-        mutex.lock();
+        lockSpinning(mutex);
     }
     ~SpinningLockGuard() RELEASE() NO_THREAD_SAFETY_ANALYSIS {
         if (d_mutex) d_mutex->unlock();
