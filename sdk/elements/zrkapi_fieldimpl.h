@@ -39,6 +39,12 @@ public:
     [[nodiscard]] int getElementAt(IElement** result, size_t position) const override;
     [[nodiscard]] int getChoice(IElement** result) const override;
     [[nodiscard]] int getValue(Value* result, int datatype, size_t index) const override;
+    [[nodiscard]] int getNumber(int* result, size_t index) const override { return getKept<int32_t>(result, index); }
+    [[nodiscard]] int getNumber(long long* result, size_t index) const override {
+        return getKept<int64_t>(result, index);
+    }
+    [[nodiscard]] int getNumber(float* result, size_t index) const override { return getKept<float>(result, index); }
+    [[nodiscard]] int getNumber(double* result, size_t index) const override { return getKept<double>(result, index); }
     [[nodiscard]] int getValueAsString(const char** result, size_t index) const override;
     [[nodiscard]] int getValueAsElement(IElement** result, size_t index) const override;
     void print(std::ostream& stream, int level, int spacesPerLevel) const override;
@@ -166,6 +172,8 @@ private:
     int refuseElementOfArray() const;
     static int refuseToStore(const SchemaFieldDefImpl& array, size_t index, size_t numValues);
     int checkIndex(size_t index) const;
+    template <class Kept, class Number>
+    int getKept(Number* result, size_t index) const;
     int store(Value&& value, size_t index);
     void storeSingle(Value&& value);
 
@@ -200,6 +208,14 @@ Content& FieldImpl::fillable() {
     auto& box = std::get<std::unique_ptr<Content>>(d_content);
     if (!box) box = std::make_unique<Content>();
     return *box;
+}
+
+template <class Kept, class Number>
+int FieldImpl::getKept(Number* result, size_t index) const {
+    const Kept* const kept = std::get_if<Kept>(&d_content);
+    if (!kept || index != 0) return IElement::getNumber(result, index);
+    *result = *kept;
+    return 0;
 }
 
 template <class Visitor>

@@ -156,6 +156,20 @@ TEST(FieldImpl, selectsOneAlternativeOfAChoice) {
     EXPECT_TRUE(failsWith(tree.root.getChoice(&selection), 3, "Attempt to getChoice on non-choice element 'tree'"));
 }
 
+TEST(FieldImpl, keepsTextsOfAnyLengthInPlaceOfEachOther) {
+    Tree tree;
+    FieldImpl* element = nullptr;
+    ASSERT_EQ(tree.get("content")->setChoice(&element, Name("text")), 0);
+    for (const size_t length : {14, 0, 15, 3, 1000, 16, 13}) {
+        const std::string text(length, static_cast<char>('a' + length % 26));
+        ASSERT_EQ(element->setValue(text), 0);
+        const char* read = nullptr;
+        ASSERT_EQ(element->getValueAsString(&read, 0), 0);
+        EXPECT_EQ(read, text);
+        EXPECT_EQ(std::get<std::string>(element->valueAt(0)), text);
+    }
+}
+
 TEST(FieldImpl, checksTheIndexesOfValues) {
     Tree tree;
     FieldImpl *numbers = tree.get("numbers"), *single = tree.get("a");

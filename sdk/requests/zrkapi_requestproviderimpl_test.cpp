@@ -110,6 +110,17 @@ TEST_F(Provider, endsARequestWithItsLastPartOrItsFirstFailure) {
     EXPECT_EQ(context.timerScheduler->numEvents(), 0);
 }
 
+TEST_F(Provider, letsGoOfAnAnsweredRequestsCallbackWhileOthersAreOpen) {
+    moveCode(CODE, a);
+    send(retrying);
+    const auto held = std::make_shared<int>();
+    ASSERT_EQ(provider->send(
+                  partsOf({"b"}), CorrelationIdUtil::generate(), [held](auto&&...) {}, retrying),
+              0);
+    proxy.answer(1, FINAL_RESPONSE);
+    EXPECT_EQ(held.use_count(), 1);
+}
+
 TEST_F(Provider, reportsWhatCannotBeSentButNotInsideTheCall) {
     const Ref<UserHandleImpl> identity = make<UserHandleImpl>();
     authorizeOn(identity, b);
