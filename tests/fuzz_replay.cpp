@@ -9,6 +9,9 @@
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size);
 
+// A target that needs milliseconds for an input defines this too, and gets one in so many of the changed ones.
+[[gnu::weak]] size_t replayStride() { return 1; }
+
 namespace {
 
 // An exact copy on the heap, so that the address sanitizer sees a read beyond the end.
@@ -18,8 +21,10 @@ void run(const std::vector<uint8_t>& bytes, size_t size) {
 }
 
 void runChanged(std::vector<uint8_t> bytes) {
-    for (size_t size = 0; size <= bytes.size(); ++size) run(bytes, size);
-    for (size_t bit = 0; bit < bytes.size() * 8; ++bit) {
+    const size_t stride = replayStride();
+    run(bytes, bytes.size());
+    for (size_t size = stride - 1; size < bytes.size(); size += stride) run(bytes, size);
+    for (size_t bit = stride - 1; bit < bytes.size() * 8; bit += stride) {
         const auto mask = static_cast<uint8_t>(1u << (bit % 8));
         bytes[bit / 8] ^= mask;
         run(bytes, bytes.size());

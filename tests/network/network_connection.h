@@ -27,7 +27,7 @@ struct Settings {
 };
 
 // Lives on the thread of its channel.
-class Connection : public std::enable_shared_from_this<Connection> {
+class Connection : public Outlet, public std::enable_shared_from_this<Connection> {
 public:
     // What all connections of a server share.
     struct Services {
@@ -39,7 +39,7 @@ public:
 
     Connection(int number, std::shared_ptr<MoodyChannel> channel, Services* services)
         : d_number(number), d_services(*services), d_channel(std::move(channel)) {}
-    ~Connection();
+    ~Connection() override;
 
     void start();
     MoodyChannel& channel() const { return *d_channel; }
@@ -47,7 +47,8 @@ public:
 
     // Whether the client has been let in. Nothing is sent to it before.
     bool hasSession() const { return d_session != nullptr; }
-    void sendBytes(std::string_view packets);
+    void sendBytes(std::string_view packets) override;
+    size_t numBytesWaiting() const override { return d_channel->numBytesWaiting(); }
 
 private:
     class Session;

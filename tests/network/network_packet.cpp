@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 
-#include "network_connection.h"
 #include "network_thread.h"
 #include "qenbb_blobutil.h"
 #include "qensb_memoutstreambuf.h"
@@ -49,7 +48,7 @@ void Peer::sendBytes(std::string_view packets) const {
 size_t Peer::numBytesWaiting() const {
     return run([&] {
         const auto connection = d_connection.lock();
-        return connection ? connection->channel().numBytesWaiting() : 0;
+        return connection ? connection->numBytesWaiting() : 0;
     });
 }
 

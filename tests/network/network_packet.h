@@ -20,7 +20,13 @@ using apimsg::MessageProlog;
 using apimsg::MessageType;
 using apimsg::OptionType;
 
-class Connection;
+// Where the packets for a client go. Called on the network's thread.
+class Outlet {
+public:
+    virtual ~Outlet() = default;
+    virtual void sendBytes(std::string_view packets) = 0;
+    virtual size_t numBytesWaiting() const { return 0; }
+};
 
 // The bytes that follow a header, and the encoding that it names.
 struct Payload {
@@ -53,7 +59,7 @@ std::string toBytes(MessageProlog header, const Payload& payload);
 class Peer {
 public:
     Peer() = default;
-    Peer(int number, std::weak_ptr<Connection> connection) : d_number(number), d_connection(std::move(connection)) {}
+    Peer(int number, std::weak_ptr<Outlet> connection) : d_number(number), d_connection(std::move(connection)) {}
 
     int number() const { return d_number; }  // of the connection, at its server
     bool isConnected() const { return !d_connection.expired(); }
@@ -70,7 +76,7 @@ public:
 
 private:
     int d_number = 0;
-    std::weak_ptr<Connection> d_connection;
+    std::weak_ptr<Outlet> d_connection;
 };
 
 struct Packet {

@@ -32,7 +32,7 @@ qenbb::BlobBufferFactory* receiveBuffers() {
 
 Server::Server(Settings settings) {
     d_services.settings = std::move(settings);
-    d_services.onPacket = [this](const Packet& packet) { onPacket(packet); };
+    d_services.onPacket = [this](const Packet& packet) { receive(packet); };
     if (const auto& tls = d_services.settings.tls) {
         d_services.tls = std::make_unique<a_ossl::SslStreamSocketFactory>(*tls, &eventManager());
         if (d_services.tls->start() != 0) std::exit(1);
@@ -99,8 +99,14 @@ void Server::onClosed(int connection) {
     const Peer peer = d_connections.at(connection)->peer();
     const bool hadSession = d_connections.at(connection)->hasSession();
     d_connections.erase(connection);
-    for (size_t i = 0; hadSession && i < d_subjects.size(); ++i) d_subjects[i].second->onSessionEnd(peer);
+    if (hadSession) endSession(peer);
     noteChange();
+}
+
+void Server::endSession(const Peer& peer) {
+    run([&] {
+        for (size_t i = 0; i < d_subjects.size(); ++i) d_subjects[i].second->onSessionEnd(peer);
+    });
 }
 
 void Server::behave(const Behaviour& behaviour, int connection) {
@@ -140,10 +146,12 @@ bool Server::waitForConnections(int count) const {
 
 // ---- Packets
 
-void Server::onPacket(const Packet& packet) {
-    if (settings().recordsPackets) d_record.push_back(packet);
-    dispatch(packet, INT_MAX);
-    noteChange();
+void Server::receive(const Packet& packet) {
+    run([&] {
+        if (settings().recordsPackets) d_record.push_back(packet);
+        dispatch(packet, INT_MAX);
+        noteChange();
+    });
 }
 
 void Server::dispatch(const Packet& packet, int olderThan) {

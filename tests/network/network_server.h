@@ -65,6 +65,11 @@ public:
     // Waits until so many connections are open; false when that takes longer than half a minute.
     [[nodiscard]] bool waitForConnections(int count) const;
 
+    // ---- Clients without a socket, whose peers have outlets of their own. Only the subjects know them.
+
+    void receive(const Packet& packet);
+    void endSession(const Peer& peer);
+
     // ---- A packet goes to the newest handler whose filter matches. So tests can step in front of the subjects.
 
     // For so many packets, or until it is withdrawn by the number that this returns.
@@ -119,7 +124,6 @@ private:
     void dispatch(const Packet& packet, int olderThan);
 
     void onAccepted(std::unique_ptr<qavso::StreamSocket> socket);
-    void onPacket(const Packet& packet);
     void onClosed(int connection);
 
     Connection::Services d_services;

@@ -363,6 +363,10 @@ void Streams::answerInParts(size_t numResults) {
     run([&] { d_numResultsInPacket = numResults; });
 }
 
+void Streams::numberAnew() {
+    run([&] { d_lastNumber = 0; });
+}
+
 std::vector<Stream> Streams::openStreams() const {
     return run([&] {
         std::vector<Stream> streams;

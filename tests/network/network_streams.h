@@ -79,6 +79,7 @@ public:
     void routeTo(std::optional<std::string> routerId);      // by default this server, if the client reaches it
     void shareStream(const std::vector<std::string>& uts);  // their streams get one id
     void answerInParts(size_t numResults);                  // so many in a packet
+    void numberAnew();  // while no stream is open: the next has the id and the handle of the first
 
     // ---- What has become of them
 
