@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstddef>
+#include <cstdint>
 #include <new>
 #include <utility>
 
@@ -23,16 +24,21 @@ public:
     Counted& operator=(const Counted&) = delete;
 
     // Both may be called from any thread. addRef returns the number of references there are now.
-    int addRef() { return d_block->strong.fetch_add(1, std::memory_order_relaxed) + 1; }
+    int addRef() { return numStrong(d_block->counts.fetch_add(STRONG, std::memory_order_relaxed)) + 1; }
     void release() {
         Block* const block = d_block;
-        if (block->strong.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+        // Nobody can copy the last reference, and reading is cheaper than counting.
+        if (block->counts.load(std::memory_order_acquire) == STRONG + WEAK) {
+            block->counts.store(WEAK, std::memory_order_relaxed);
+        } else if (numStrong(block->counts.fetch_sub(STRONG, std::memory_order_acq_rel)) != 1) {
+            return;
+        }
         this->~Counted();
         block->releaseWeak();
     }
 
     // Whether the caller's is the only strong reference. If so, all that other threads have done with theirs is over.
-    bool isOnlyReference() const { return d_block->strong.load(std::memory_order_acquire) == 1; }
+    bool isOnlyReference() const { return numStrong(d_block->counts.load(std::memory_order_acquire)) == 1; }
 
 protected:
     // Only make() constructs counted objects. They can't hand out references to themselves before they are complete.
@@ -45,21 +51,25 @@ private:
     template <class T, class... Arguments>
     friend Ref<T> makeFrom(qorma::Allocator* allocator, Arguments&&... arguments);
 
+    // Both counts are in one word, so that one look tells whether there is any other reference.
+    static constexpr uint64_t STRONG = 1, WEAK = uint64_t{1} << 32;
+    static int numStrong(uint64_t counts) { return static_cast<int>(counts % WEAK); }
+
     // Stands before the object in the same piece of memory, and stays while weak references do.
     struct alignas(std::max_align_t) Block {
         qorma::Allocator* allocator;
-        std::atomic<int> strong{1};
-        std::atomic<int> weak{1};  // all strong references together count as one
+        std::atomic<uint64_t> counts{STRONG + WEAK};  // all strong references together count as a weak one
 
         bool tryAddRef() {
-            int count = strong.load(std::memory_order_relaxed);
-            while (count != 0 && !strong.compare_exchange_weak(count, count + 1, std::memory_order_acq_rel)) {
+            uint64_t seen = counts.load(std::memory_order_relaxed);
+            while (numStrong(seen) != 0 &&
+                   !counts.compare_exchange_weak(seen, seen + STRONG, std::memory_order_acq_rel)) {
             }
-            return count != 0;
+            return numStrong(seen) != 0;
         }
         void releaseWeak() {
-            // Nobody can copy the last one, and reading is cheaper than counting.
-            if (weak.load(std::memory_order_acquire) != 1 && weak.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+            const bool isLast = counts.load(std::memory_order_acquire) == WEAK;
+            if (!isLast && counts.fetch_sub(WEAK, std::memory_order_acq_rel) != WEAK) return;
             qorma::Allocator* const from = allocator;
             this->~Block();
             from->deallocate(this);
@@ -130,7 +140,7 @@ public:
 
 private:
     void addWeak() {
-        if (d_block) d_block->weak.fetch_add(1, std::memory_order_relaxed);
+        if (d_block) d_block->counts.fetch_add(Counted::WEAK, std::memory_order_relaxed);
     }
 
     T* d_object = nullptr;
