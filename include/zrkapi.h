@@ -1304,7 +1304,7 @@ int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event
 int zrkapi_ProviderSession_sendResponse(zrkapi_ProviderSession* session, zrkapi_Event* event, int isPartialResponse);
 
 /* Waits at most so many milliseconds until everything published has been sent, contributions too; writes 1 if it has,
- * else 0. */
+ * else 0. What was waiting on a connection when that ended has not been sent: the next flush answers 0 for it. */
 int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession* session, int* allFlushed, int timeoutMs);
 
 /* What this session has in common with others, for as long as it lives. */

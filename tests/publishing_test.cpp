@@ -1,4 +1,7 @@
 // Provider sessions as a program meets them, and as the consumers of their services do.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <future>
 #include <latch>
 #include <thread>
@@ -60,6 +63,29 @@ struct Publishing : testing::Test {
     zrkapi_Service* service;
 };
 
+// A provider of one topic, whose handler answers each request for a recap with a tick and a recap that bids 7.
+struct Recapping {
+    explicit Recapping(const Server& server, zrkapi_EventDispatcher* dispatcher = nullptr)
+        : publisher(Options(server.port()), std::bind_front(&Recapping::answer, this), dispatcher) {
+        publisher.start();
+        publisher.offer(QUOTES);
+        publisher.create(topicNamed("a"));
+    }
+    void answer(zrkapi_ProviderSession* session, const Message& request) {
+        if (request != "TopicRecap") return;
+        thread = std::this_thread::get_id();
+        zrkapi_Topic* found = nullptr;
+        ASSERT_OK(zrkapi_ProviderSession_getTopic(session, request.handle(), &found));
+        const Topic topic(found);
+        const Formatter event(zrkapi_Topic_service(topic));
+        EXPECT_OK(zrkapi_ProviderSession_publish(
+            session, event.message("Quote", topic).recap(nullptr, idOf(request)).set("bid", 7)));
+    }
+
+    std::atomic<std::thread::id> thread;
+    Publisher publisher;
+};
+
 TEST(ProviderSession, livesLikeAConsumersAndGivesItsHandlerItsOwnHandle) {
     Server server;
     std::atomic<zrkapi_ProviderSession*> given = nullptr;
@@ -93,6 +119,44 @@ TEST(ProviderSession, mayBeDestroyedByItsOwnHandler) {
         zrkapi_ProviderSession_create(Options(server.port()), end, nullptr, &stopped)));
     EXPECT_EQ(stopped.get_future().get(), ZRKAPI_ERROR_ILLEGAL_STATE);
     EXPECT_TRUE(server.waitForConnections(0));
+}
+
+TEST(ProviderSession, sharesTheProgramsDispatcherWithAConsumer) {
+    Server server;
+    zrkapi_EventDispatcher* const dispatcher = zrkapi_EventDispatcher_create(1);
+    ASSERT_OK(zrkapi_EventDispatcher_start(dispatcher));
+    const Recapping provider(server, dispatcher);
+    std::atomic<std::thread::id> thread;
+    Session consumer(
+        Options(server.port()), [&](zrkapi_Session*, const Message&) { thread = std::this_thread::get_id(); },
+        dispatcher);
+    zrkapi_EventDispatcher_destroy(dispatcher);
+    consumer.start();
+    ASSERT_OK(consumer.subscribe({{topicNamed("a"), 1}}));
+    consumer.ignore({ZRKAPI_EVENTTYPE_SERVICE_STATUS, ZRKAPI_EVENTTYPE_SUBSCRIPTION_STATUS});
+    EXPECT_EQ(consumer.next(2).back()["bid"].real(), 7);
+    EXPECT_EQ(thread, provider.thread);
+}
+
+TEST(ProviderSession, givesAConsumersSnapshotAsARecap) {
+    network::Settings settings;
+    settings.instanceId = "one";
+    Server server(settings);
+    const Recapping provider(server);
+    Session consumer{Options(server.port())};
+    consumer.start();
+    zrkapi_RequestTemplate* made = nullptr;
+    Id id = 1;
+    ASSERT_OK(zrkapi_Session_createSnapshotRequestTemplate(&made, consumer, topicNamed("a").c_str(), nullptr, &id));
+    const std::shared_ptr<zrkapi_RequestTemplate> quotes(made, zrkapi_RequestTemplate_release);
+    consumer.await("RequestTemplateAvailable");
+    for (const int number : {2, 3, 4, 5}) {  // more than the recaps that come with the template
+        ASSERT_OK(zrkapi_Session_sendRequestTemplate(consumer, quotes.get(), &(id = number)));
+        const Message snapshot = consumer.next();
+        EXPECT_EQ(snapshot.eventType(), ZRKAPI_EVENTTYPE_RESPONSE);
+        EXPECT_EQ(snapshot.id(), number);
+        EXPECT_EQ(snapshot["bid"].real(), 7);
+    }
 }
 
 TEST(ProviderSession, endsARegistrationThatWaitsWhenAnotherThreadDestroysIt) {
@@ -250,8 +314,25 @@ TEST_F(Publishing, waitsForAServerThatDoesNotReadUntilAnotherThreadStops) {
     EXPECT_OK(zrkapi_ProviderSession_stopAsync(publisher));
     publishing.join();
     EXPECT_OK(zrkapi_ProviderSession_stop(publisher));
+    EXPECT_FALSE(publisher.flush()) << "What was waiting went with the connection";
+    EXPECT_TRUE(publisher.flush()) << "That is told once";
     mayRead.count_down();
     EXPECT_TRUE(server.waitForConnections(0));
+}
+
+TEST_F(Publishing, goesOnWhenAForkedChildEndsWhatItHasInherited) {
+    const Topic topic = createSubscribed("a");
+    const pid_t child = fork();
+    if (child == 0) {
+        const int rc = zrkapi_ProviderSession_stopAsync(publisher) | zrkapi_ProviderSession_stop(publisher);
+        zrkapi_ProviderSession_destroy(publisher);
+        _exit(rc != 0);
+    }
+    int status = -1;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
+    ASSERT_OK(publisher.publish(Formatter(service).message("Quote", topic)));
+    EXPECT_THAT(awaitTicks(1), ElementsAre(testing::Pair(1, 1)));
 }
 
 // ---- This library at both ends
@@ -350,6 +431,22 @@ TEST_P(BothEnds, agreeOnValuesRecapsAndTheEndOfTopics) {
     }
     ASSERT_OK(zrkapi_ProviderSession_stop(publisher));
     EXPECT_EQ(late.await("SubscriptionTerminated").id(), 4);
+}
+
+TEST_P(BothEnds, passAResubscriptionOnAndItsRecapBack) {
+    const Topic topic = publisher.create(topicNamed("a"));
+    EXPECT_EQ(subscribe(early, "a", 1)["isSolicited"].string(), "false");
+    ASSERT_OK(early.resubscribe({{topicNamed("a?fields=bid"), 1}}));
+    const Message request = publisher.await("TopicRecap");
+    EXPECT_EQ(request["isSolicited"].string(), "true");
+    early.await("SubscriptionStarted");
+    ASSERT_OK(publisher.publish(
+        Formatter(service).recap(topic, idOf(request)).set("bid", 1).message("Quote", topic).set("bid", 2)));
+    early.ignore({ZRKAPI_EVENTTYPE_SUBSCRIPTION_STATUS});
+    const Messages got = early.next(2);
+    EXPECT_EQ(zrkapi_Message_recapType(got[0].handle()), ZRKAPI_RECAPTYPE_SOLICITED);
+    EXPECT_EQ(got[0]["bid"].real(), 1);
+    EXPECT_EQ(got[1]["bid"].real(), 2);
 }
 
 TEST_P(BothEnds, passTicksOfFourThreadsCompleteAndInOrder) {

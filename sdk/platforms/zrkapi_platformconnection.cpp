@@ -117,6 +117,11 @@ bool PlatformConnection::hasWaitingRequests() const {
     return d_limit.hasWaiting();
 }
 
+int PlatformConnection::numLosses() const {
+    LockGuard guard(d_mutex);
+    return d_numLosses + d_transport->numLosses();
+}
+
 bool PlatformConnection::isStarted() const {
     LockGuard guard(d_mutex);
     return d_state == STARTED;
@@ -169,6 +174,7 @@ void PlatformConnection::abortRequests(const ConnectionContext& context) {
     LockGuard guard(d_mutex);
     const std::unique_ptr<Requests> requests = std::exchange(d_requests, makeRequests());
     d_retiredIds.clear();
+    if (d_limit.hasWaiting()) ++d_numLosses;
     d_limit.clear();
     guard.unlock();
     for (const auto& [requestId, request] : requests->entries()) {

@@ -42,6 +42,7 @@ public:
     void stop(bool isAsync);
     bool isStarted() const;
     bool hasWaitingRequests() const;
+    int numLosses() const;  // of waiting requests, and of the transport's output
 
     ConnectionContext connectionContext() const {
         return d_context;
@@ -104,6 +105,7 @@ private:
     mutable qormt::Mutex d_mutex;
     qormt::Condition d_changed;
     State d_state GUARDED_BY(d_mutex) = IDLE;
+    int d_numLosses GUARDED_BY(d_mutex) = 0;
     int d_numReports GUARDED_BY(d_mutex) = 0;  // events that the owner is being told of
     PlatformProxy::EventCallback d_eventCallback GUARDED_BY(d_mutex);
     std::atomic<ConnectionContext> d_context{NO_CONNECTION};  // changes under the mutex

@@ -92,6 +92,8 @@ public:
     virtual int numConnectedPlatforms(int* numPlatforms) const = 0;
     virtual bool hasPendingWrites() const = 0;
     virtual bool hasWaitingRequests() const = 0;  // for a place among a connection's pending ones
+    // Grows when a connection ends with either of these, before they are no longer told of.
+    virtual int numLosses() const = 0;
 
     // The server's address as the session was given it, also when the connection has ended. So are the next two.
     virtual std::string transportDescription(const ConnectionContext& context) const = 0;

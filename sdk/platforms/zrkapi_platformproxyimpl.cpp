@@ -235,6 +235,12 @@ bool PlatformProxyImpl::hasWaitingRequests() const {
     return std::ranges::any_of(connections(), &PlatformConnection::hasWaitingRequests);
 }
 
+int PlatformProxyImpl::numLosses() const {
+    int count = 0;
+    for (const PlatformConnection* connection : connections()) count += connection->numLosses();
+    return count;
+}
+
 std::string PlatformProxyImpl::transportDescription(const ConnectionContext& context) const {
     const PlatformConnection* const connection = findConnection(context);
     return connection ? connection->description() : "";

@@ -41,6 +41,7 @@ public:
     int numConnectedPlatforms(int* numPlatforms) const override;
     bool hasPendingWrites() const override;
     bool hasWaitingRequests() const override;
+    int numLosses() const override;
 
     std::string transportDescription(const ConnectionContext& context) const override;
     PointOfPresenceId getPointOfPresenceId(const ConnectionContext& context) const override;

@@ -144,6 +144,7 @@ private:
     void setPrimaryConnection(const ConnectionContext&) override {}
     int numConnectedPlatforms(int*) const override { return 0; }
     bool hasPendingWrites() const override { return false; }
+    int numLosses() const override { return 0; }
     bool hasWaitingRequests() const override { return false; }
     std::optional<EncryptionInfo> getSessionInfo(const ConnectionContext&) const override { return std::nullopt; }
 

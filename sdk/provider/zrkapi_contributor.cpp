@@ -85,6 +85,7 @@ void Contributor::send(std::span<const std::unique_ptr<RequestImpl>> alike) {
                              d_answers);
     });
     if (rc == 0) return;
+    ++d_numLosses;
     ZRK_LOG_TO(d_category, WARN) << (LogMessage() << "Failed to send contribution event containing " << alike.size()
                                                   << " user events.")
                                         .addAttribute(LabelUtil::resultCodeLabel(rc));

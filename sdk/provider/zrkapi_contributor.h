@@ -2,6 +2,7 @@
 // it was busy travel as one request. What the network answers is dropped.
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <span>
 
@@ -34,7 +35,8 @@ public:
     // Of a contribution event. 0; or, once it is stopping, the code of the last error.
     [[nodiscard]] int contribute(std::unique_ptr<RequestImpl> request);
 
-    bool isBusy() const;  // whether the sending function hasn't had all of them yet
+    bool isBusy() const;                           // whether the sending function hasn't had all of them yet
+    int numLosses() const { return d_numLosses; }  // how often it has refused
 
 private:
     using Batch = std::vector<std::unique_ptr<RequestImpl>>;
@@ -46,6 +48,7 @@ private:
     const SendRequest d_sendRequest;
     const qutl::ObjectCategory& d_category;
     const Ref<EventQueueImpl> d_answers = make<EventQueueImpl>();
+    std::atomic<int> d_numLosses{0};
 
     mutable qormt::Mutex d_mutex;
     qormt::Condition d_changed;

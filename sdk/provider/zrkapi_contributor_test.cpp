@@ -111,6 +111,7 @@ TEST_F(Contributions, areSentOrLoggedOnceAcceptedAndRefusedAfterAStop) {
     mayGoOn.arrive();
     stop();
     other.join();
+    EXPECT_EQ(contributor.numLosses(), 1);
     EXPECT_FALSE(contributor.isBusy());
     EXPECT_THAT(
         observer->takeLines(),

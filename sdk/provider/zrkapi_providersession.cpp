@@ -220,7 +220,7 @@ int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession* session,
     if (int rc = nonNull({{session, "Null ProviderSession"}, {allFlushed, "Null allFlushed"}})) return rc;
     if (timeoutMs < 0) return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Timeout must be >= 0");
     return callKeeping(session, [&](ProviderSessionImpl& kept) {
-        *allFlushed = kept.inner().flushPublishedEvents(static_cast<unsigned>(timeoutMs));
+        *allFlushed = kept.flushPublishedEvents(static_cast<unsigned>(timeoutMs));
         return 0;
     });
 }

@@ -247,4 +247,12 @@ int ProviderSessionImpl::sendResponse(const EventImpl& event, bool isPartial) {
     return d_responseManager->sendResponse(&event, isPartial);
 }
 
+bool ProviderSessionImpl::flushPublishedEvents(unsigned timeoutMs) {
+    const int numLossesTold = d_numLossesTold;
+    const bool isFlushed = inner().flushPublishedEvents(timeoutMs);
+    const int numLosses = d_contributor.numLosses() + d_context.platformProxy->numLosses();
+    d_numLossesTold = numLosses;
+    return isFlushed && numLosses == numLossesTold;
+}
+
 }  // namespace Tarnwell

@@ -55,6 +55,9 @@ public:
     [[nodiscard]] int publish(const EventImpl& event);
     [[nodiscard]] int sendResponse(const EventImpl& event, bool isPartial);
 
+    // Whether what was waiting to be sent has been, within that time; and nothing was lost since the last flush.
+    bool flushPublishedEvents(unsigned timeoutMs);
+
 private:
     SessionImpl::Settings makeInnerSettings(SessionImpl::Settings settings, EventHandler handler);
     std::string makeLoginBlock(bool isKeepAliveEnabled) const;
@@ -78,6 +81,7 @@ private:
     const std::shared_ptr<ResponseManager> d_responseManager;
     const InboundMessages d_inboundMessages;
     Contributor d_contributor;
+    std::atomic<int> d_numLossesTold{0};  // by flushes
 };
 
 }  // namespace Tarnwell

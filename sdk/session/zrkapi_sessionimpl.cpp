@@ -256,6 +256,7 @@ void SessionImpl::stopTimerScheduler() {
 
 bool SessionImpl::flushPublishedEvents(unsigned timeoutMs) {
     const TimeInterval deadline = qors::SystemTime::nowMonotonicClock() + milliseconds(timeoutMs);
+    const int numLossesBefore = d_platformProxy->numLosses();
     const auto isSending = [&] {
         return (d_isSendingHook && d_isSendingHook()) || d_platformProxy->hasPendingWrites();
     };
@@ -265,7 +266,7 @@ bool SessionImpl::flushPublishedEvents(unsigned timeoutMs) {
         LockGuard guard(d_mutex);
         (void)d_changed.timedWait(d_mutex, std::min(deadline, now + pause));
     }
-    return true;
+    return d_platformProxy->numLosses() == numLossesBefore;
 }
 
 void SessionImpl::terminate() {

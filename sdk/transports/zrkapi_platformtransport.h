@@ -54,6 +54,7 @@ public:
     // Waits while too much output is waiting.
     virtual void flush() {}
     virtual int writeQueueSize() const { return 0; }  // bytes
+    virtual int numLosses() const { return 0; }       // how many of its connections have ended with some of these
 
     [[nodiscard]] virtual int setAddress(const std::string& address) = 0;  // host:port, for the next start(); 0 or -1
     virtual std::string description() const = 0;

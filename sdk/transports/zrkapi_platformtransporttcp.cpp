@@ -212,6 +212,7 @@ void PlatformTransportTcp::onSessionUp(const std::shared_ptr<Attempt>& attempt, 
 }
 
 void PlatformTransportTcp::onSessionDown(const Attempt& attempt) {
+    if (writeQueueSize() > 0) ++d_numLosses;
     LockGuard guard(d_mutex);
     d_session = nullptr;
     setState(STOPPED);

@@ -39,6 +39,7 @@ public:
     int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload) override;
     void flush() override;  // on the connection's thread it doesn't wait
     int writeQueueSize() const override;
+    int numLosses() const override { return d_numLosses; }
 
     int setAddress(const std::string& address) override;
     std::string description() const override;
@@ -95,6 +96,7 @@ private:
     EventDispatcherImpl* const d_dispatcher;
     const int d_queue;  // of its own, so that a name that is slow to look up doesn't hold up the next platform
     qutl::ObjectCategory d_category;
+    std::atomic<int> d_numLosses{0};
 
     // Also held while somebody sends, so that the session stays meanwhile.
     mutable qormt::Mutex d_mutex;
