@@ -20,7 +20,7 @@ void ours(benchmark::State& state, int numTicks) {
     for (int64_t number = 0; state.KeepRunningBatch(numTicks); number += numTicks) {
         zrkapi_Event* const event = provider.makeEvent(0, numTicks, number);
         packet.clear();
-        for (const auto& message : static_cast<Tarnwell::PublishEventImpl*>(event)->messages()) {
+        for (auto* const message : static_cast<Tarnwell::PublishEventImpl*>(event)->messages()) {
             message->prepare();
             packet += message->encode(message->metadata.eventId, static_cast<int>(number));
         }

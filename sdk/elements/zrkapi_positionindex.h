@@ -12,6 +12,8 @@ class PositionIndex {
 public:
     static constexpr int NONE = -1;
 
+    static uint64_t keyOf(const void* address) { return reinterpret_cast<uintptr_t>(address); }
+
     void reserve(size_t numKeys);
 
     // A key that is there keeps its position.

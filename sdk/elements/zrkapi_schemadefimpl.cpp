@@ -40,8 +40,9 @@ int SchemaTypeDefImpl::addElement(std::shared_ptr<SchemaFieldDefImpl> element, s
     if (isTaken(element->id)) return refuse(-5, "ID collision");
 
     const int position = int(d_elements.size());
-    d_positionsByName.insert(keyOf(element->name), position);
-    for (const Name alternate : element->alternateNames) d_positionsByName.insert(keyOf(alternate), position);
+    d_positionsByName.insert(PositionIndex::keyOf(element->name), position);
+    for (const Name alternate : element->alternateNames)
+        d_positionsByName.insert(PositionIndex::keyOf(alternate), position);
     d_positionsById.insert(element->id, position);
     for (const int alternate : element->alternateIds) d_positionsById.insert(alternate, position);
     d_isFlat = d_isFlat && !element->isArray() && !element->type->isComplex();

@@ -71,7 +71,7 @@ public:
     size_t numElements() const { return d_elements.size(); }
 
     // The positions of elements by their own and their alternate names and ids; -1 for none.
-    int findPosition(Name name) const { return d_positionsByName.find(keyOf(name)); }
+    int findPosition(Name name) const { return d_positionsByName.find(PositionIndex::keyOf(name)); }
     int findPosition(int id) const { return d_positionsById.find(id); }
 
     const int datatype;
@@ -80,8 +80,6 @@ public:
     void* userData = nullptr;  // the application's
 
 private:
-    static uint64_t keyOf(zrkapi_Name* name) { return reinterpret_cast<uintptr_t>(name); }
-
     std::vector<std::shared_ptr<SchemaFieldDefImpl>> d_elements;
     PositionIndex d_positionsByName;
     PositionIndex d_positionsById;

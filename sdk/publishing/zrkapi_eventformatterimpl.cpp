@@ -2,18 +2,38 @@
 
 #include "qutl_log.h"
 #include "zrkapi_export.h"
+#include "zrkapi_publisheventimpl.h"
 
 namespace Tarnwell {
 namespace {
 
 ZRK_LOG_CATEGORY("zrkapi.EventFormatterImpl");
 
-int warnAndFail(int code, const char* text) {
+[[gnu::cold]] int warnAndFail(int code, const char* text) {
     ZRK_LOG(WARN) << text;
     return fail(code, "%s", text);
 }
 
+// A dynamic_cast would take longer than all that is done for a tick's event.
+template <class Final, class Base>
+Final* ifExactly(Base* object) {
+    return typeid(*object) == typeid(Final) ? static_cast<Final*>(object) : nullptr;
+}
+
+PublishEventImpl* asPublishEvent(EventImpl* event) {
+    PublishEventImpl* const ticks = ifExactly<TickPublishEvent>(event);
+    return ticks ? ticks : dynamic_cast<PublishEventImpl*>(event);
+}
+
 }  // namespace
+
+EventFormatterImpl::EventFormatterImpl(Ref<EventImpl> event)
+    : d_event(std::move(event)), d_publishEvent(asPublishEvent(d_event.get())) {}
+
+int EventFormatterImpl::noteAppended(int rc) {
+    if (rc == 0) d_flatMessage = ifExactly<PublishMessageInfoFlat>(d_message);
+    return rc;
+}
 
 int EventFormatterImpl::checkCanPublish() const {
     if (!d_publishEvent) {
@@ -28,7 +48,7 @@ int EventFormatterImpl::checkCanPublish() const {
 
 int EventFormatterImpl::appendMessage(zrkapi_Topic* topic, Name type, std::optional<int> sequenceNumber) {
     if (int rc = checkCanPublish()) return rc;
-    return d_publishEvent->appendMessage(&d_message, topic, type, sequenceNumber);
+    return noteAppended(d_publishEvent->appendMessage(&d_message, topic, type, sequenceNumber));
 }
 
 int EventFormatterImpl::appendRecapMessage(PublishEventImpl::Recap recap) {
@@ -50,17 +70,18 @@ int EventFormatterImpl::appendRecapMessage(PublishEventImpl::Recap recap) {
         recap.topic = requested.get();
     }
     if (int rc = checkCanPublish()) return rc;
-    return d_publishEvent->appendRecapMessage(&d_message, recap);
+    return noteAppended(d_publishEvent->appendRecapMessage(&d_message, recap));
 }
 
 int EventFormatterImpl::appendResponse(Name type) {
-    if (!d_responseEvent) {
+    auto* const responseEvent = dynamic_cast<OutResponseEventImpl*>(d_event.get());
+    if (!responseEvent) {
         return warnAndFail(ZRKAPI_ERROR_UNKNOWN, "Attempted to append response message to non-response event");
     }
     if (isInsideMessage()) {
         return warnAndFail(ZRKAPI_ERROR_ILLEGAL_STATE, "Attempted to append a message with non-empty stack");
     }
-    return d_responseEvent->appendMessage(&d_message, type);
+    return responseEvent->appendMessage(&d_message, type);
 }
 
 namespace {
@@ -100,10 +121,24 @@ int changeElement(zrkapi_EventFormatter* formatter, const char* nameString, zrka
 }
 
 template <class T>
-int setValue(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name, T value) {
+[[gnu::noinline]] int convertAndSet(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
+                                    T value) {
     return changeElement(formatter, nameString, name, [&](PublishMessageInfo& message, Name found) {
         if (int rc = checkValue(value)) return rc;
         return message.setValue(found, makeValue(value));
+    });
+}
+
+template <class T>
+int setValue(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name, T value) {
+    return exported([&] {
+        if constexpr (FlatSchemaEncoderUtil::PLAIN_DATATYPE<T> != 0) {
+            PublishMessageInfoFlat* const flat = formatter ? impl(formatter).flatMessage() : nullptr;
+            if (flat && checkValue(value) == 0 &&
+                flat->trySetPlain(nameString ? Name::findName(nameString) : Name(name), value))
+                return 0;
+        }
+        return convertAndSet(formatter, nameString, name, value);
     });
 }
 

@@ -12,21 +12,6 @@ using WireType = apimsg::SelfDescDataType;
 
 namespace {
 
-constexpr int NO_WIRE_TYPE = -1;
-
-int wireTypeOf(int datatype) {
-    static constexpr std::pair<int, int> wireTypes[] = {
-        {ZRKAPI_DATATYPE_BOOL, WireType::e_BOOLEAN},       {ZRKAPI_DATATYPE_CHAR, WireType::e_CHAR},
-        {ZRKAPI_DATATYPE_INT32, WireType::e_LONG},         {ZRKAPI_DATATYPE_INT64, WireType::e_LONG64},
-        {ZRKAPI_DATATYPE_FLOAT32, WireType::e_IEEE_FLOAT}, {ZRKAPI_DATATYPE_FLOAT64, WireType::e_IEEE_DOUBLE},
-        {ZRKAPI_DATATYPE_STRING, WireType::e_STRING},      {ZRKAPI_DATATYPE_DATE, WireType::e_DATE},
-        {ZRKAPI_DATATYPE_TIME, WireType::e_TIME},          {ZRKAPI_DATATYPE_DATETIME, WireType::e_DATETIME_TZ}};
-    for (const auto& [known, wireType] : wireTypes) {
-        if (known == datatype) return wireType;
-    }
-    return NO_WIRE_TYPE;
-}
-
 std::string unsupportedText(int datatype, Name name) {
     const char* const type = DataTypeUtil::name(datatype);
     return "Unsupported data type: " + (type ? std::string("zrkapi::DataType::") + type : "(* UNKNOWN *)") +
@@ -54,31 +39,30 @@ int appendMoment(SelfDescEventFormatter* event, const zrkapi_Datetime& local, in
 }
 
 int appendSimple(SelfDescEventFormatter* event, int datatype, const Value& value, int fieldId) {
-    const auto appendNumber = [&](int wireType, auto number) {
-        return event->appendNumber(fieldId, wireType, number), 0;
+    const auto appendPlain = [&](auto plain) { return FlatSchemaEncoderUtil::appendPlain(event, plain, fieldId), 0; };
+    const auto appendDayOrTime = [&](int wireType, auto toNumber) {
+        event->appendNumber(fieldId, wireType, toNumber(std::get<zrkapi_HighPrecisionDatetime>(value).datetime));
+        return 0;
     };
     switch (datatype) {
         case ZRKAPI_DATATYPE_BOOL:
-            return appendNumber(WireType::e_BOOLEAN, std::get<bool>(value));
+            return appendPlain(std::get<bool>(value));
         case ZRKAPI_DATATYPE_CHAR:
-            return appendNumber(WireType::e_CHAR, std::get<char>(value));
+            return appendPlain(std::get<char>(value));
         case ZRKAPI_DATATYPE_INT32:
-            return appendNumber(WireType::e_LONG, std::get<int32_t>(value));
+            return appendPlain(std::get<int32_t>(value));
         case ZRKAPI_DATATYPE_INT64:
-            return appendNumber(WireType::e_LONG64, std::get<int64_t>(value));
+            return appendPlain(std::get<int64_t>(value));
         case ZRKAPI_DATATYPE_FLOAT32:
-            return appendNumber(WireType::e_IEEE_FLOAT, std::get<float>(value));
+            return appendPlain(std::get<float>(value));
         case ZRKAPI_DATATYPE_FLOAT64:
-            return appendNumber(WireType::e_IEEE_DOUBLE, std::get<double>(value));
-        case ZRKAPI_DATATYPE_STRING: {
-            const std::string& text = std::get<std::string>(value);
-            FlatSchemaEncoderUtil::appendText(event, text.c_str(), text.size(), fieldId);
-            return 0;
-        }
+            return appendPlain(std::get<double>(value));
+        case ZRKAPI_DATATYPE_STRING:
+            return appendPlain(std::get<std::string>(value).c_str());
         case ZRKAPI_DATATYPE_DATE:
-            return appendNumber(WireType::e_DATE, dateNumber(std::get<zrkapi_HighPrecisionDatetime>(value).datetime));
+            return appendDayOrTime(WireType::e_DATE, dateNumber);
         case ZRKAPI_DATATYPE_TIME:
-            return appendNumber(WireType::e_TIME, secondsOfDay(std::get<zrkapi_HighPrecisionDatetime>(value).datetime));
+            return appendDayOrTime(WireType::e_TIME, secondsOfDay);
         default:
             return FlatSchemaEncoderUtil::appendDatetime(event, std::get<zrkapi_HighPrecisionDatetime>(value), fieldId);
     }
@@ -89,7 +73,8 @@ int appendConstant(SelfDescEventFormatter* event, int datatype, const ConstantIm
     ZRK_LOG_CATEGORY("zrkapi.FlatSchemaEncoderUtil");
     if (datatype == ZRKAPI_DATATYPE_STRING)
         return appendSimple(event, ZRKAPI_DATATYPE_INT32, constant.position, fieldId);
-    if (wireTypeOf(datatype) != NO_WIRE_TYPE) return appendSimple(event, datatype, constant.value, fieldId);
+    if (FlatSchemaEncoderUtil::wireTypeOf(datatype) != FlatSchemaEncoderUtil::NO_WIRE_TYPE)
+        return appendSimple(event, datatype, constant.value, fieldId);
     ZRK_LOG(ERROR) << unsupportedText(datatype, constant.name);
     return 0;
 }
@@ -124,8 +109,8 @@ void FlatSchemaEncoder::encodeFields(SelfDescEventFormatter* event, const FieldI
         const FieldImpl& element = static_cast<const FieldImpl&>(*found);
         const SchemaFieldDefImpl& definition = element.definition();
         const ConstantListImpl* const constants = definition.type->enumeration();
-        const int wireType = wireTypeOf(constants ? constants->datatype : element.datatype());
-        if (wireType == NO_WIRE_TYPE) {
+        const int wireType = FlatSchemaEncoderUtil::wireTypeOf(constants ? constants->datatype : element.datatype());
+        if (wireType == FlatSchemaEncoderUtil::NO_WIRE_TYPE) {
             ZRK_LOG(ERROR) << unsupportedText(element.datatype(), element.name())
                            << " ; isEnumField: " << (constants ? 1 : 0);
         } else if (element.numValues() == 0) {

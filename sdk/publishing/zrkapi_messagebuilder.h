@@ -13,18 +13,17 @@ public:
     virtual std::shared_ptr<FieldImpl> rootElement() const = 0;
 
 protected:
+    using PublishMessageInfo::PublishMessageInfo;
+
     // A publisher's events have all four optional words. The network knows better than it what three of them are.
-    static apimsg::SubscriptionDataEventHeader makeHeader(const Metadata& metadata) {
+    void fillHeader(apimsg::SubscriptionDataEventHeader* header) const {
         using Event = apimsg::SubscriptionDataEvent;
-        return {.streamId = static_cast<uint64_t>(metadata.topic->id),
-                .seqno = 0,
-                .publisherId = 0,
-                .dataSourceId = 0,
-                .groupId = 0,
-                .eventSubType = metadata.fragmentType,
-                .initpaintType = metadata.recapType == ZRKAPI_RECAPTYPE_NONE        ? Event::NO_PAINT
-                                 : metadata.recapType == ZRKAPI_RECAPTYPE_SOLICITED ? Event::SOLICITED_PAINT
-                                                                                    : Event::UNSOLICITED_PAINT};
+        header->streamId = static_cast<uint64_t>(metadata.topic->id);
+        for (auto* word : {&header->seqno, &header->publisherId, &header->dataSourceId, &header->groupId}) *word = 0;
+        header->eventSubType = metadata.fragmentType;
+        header->initpaintType = metadata.recapType == ZRKAPI_RECAPTYPE_NONE        ? Event::NO_PAINT
+                                : metadata.recapType == ZRKAPI_RECAPTYPE_SOLICITED ? Event::SOLICITED_PAINT
+                                                                                   : Event::UNSOLICITED_PAINT;
     }
 
     static std::string_view finish(apimsg::SubscriptionDataEventBuilder* event, int eventId, int sequenceNumber) {

@@ -38,9 +38,8 @@ private:
 };
 
 // The first message that is appended for a topic decides who numbers all of them.
-int checkSequenceMode(TopicImpl& topic, bool hasNumber) {
-    const TopicImpl::SequenceMode wanted = hasNumber ? TopicImpl::GLOBAL : TopicImpl::LOCAL;
-    if (topic.sequenceMode() == wanted) return 0;
+[[gnu::cold]] int decideSequenceMode(TopicImpl& topic, TopicImpl::SequenceMode wanted) {
+    const bool hasNumber = wanted == TopicImpl::GLOBAL;
     const TopicImpl::SequenceMode before = topic.decideSequenceMode(wanted);
     if (before == TopicImpl::UNDECIDED) {
         ZRK_LOG(DEBUG) << "Setting " << (hasNumber ? "GLOBAL" : "LOCAL") << " sequence number for topic - "
@@ -117,20 +116,21 @@ int TickPublishEvent::appendRecapMessage(PublishMessageInfo** result, const Reca
         .sequenceNumber = recap.sequenceNumber,
         .fragmentType = recap.fragmentType,
         .recapType = isSolicited ? ZRKAPI_RECAPTYPE_SOLICITED : ZRKAPI_RECAPTYPE_UNSOLICITED};
-    if (isSolicited) metadata.recapId.emplace(*recap.id);
+    if (isSolicited) metadata.recapId = std::make_unique<OwnedCorrelationId>(*recap.id);
     return addMessage(result, *event->element, std::move(metadata));
 }
 
 int TickPublishEvent::addMessage(PublishMessageInfo** result, SchemaFieldDefImpl& definition,
-                                 PublishMessageInfo::Metadata metadata) {
-    if (int rc = checkSequenceMode(*metadata.topic, metadata.sequenceNumber.has_value())) return rc;
+                                 PublishMessageInfo::Metadata&& metadata) {
+    const TopicImpl::SequenceMode mode = metadata.sequenceNumber ? TopicImpl::GLOBAL : TopicImpl::LOCAL;
+    if (int rc = metadata.topic->sequenceMode() == mode ? 0 : decideSequenceMode(*metadata.topic, mode)) return rc;
     if (definition.type->isFlat()) {
-        d_messages.push_back(std::make_unique<PublishMessageInfoFlat>(definition, std::move(metadata)));
+        static_assert(sizeof(PublishMessageInfoFlat) <= PublishMessageList::ROOM_FOR_FIRST);
+        *result = &d_messages.add<PublishMessageInfoFlat>(definition, std::move(metadata));
     } else {
-        d_messages.push_back(
-            std::make_unique<PublishMessageInfoGeneric>(std::make_shared<FieldImpl>(definition), std::move(metadata)));
+        *result =
+            &d_messages.add<PublishMessageInfoGeneric>(std::make_shared<FieldImpl>(definition), std::move(metadata));
     }
-    *result = d_messages.back().get();
     return 0;
 }
 
@@ -173,8 +173,7 @@ int ContributionPublishEvent::appendMessage(PublishMessageInfo** result, zrkapi_
     if (int rc = events->appendElement(&entry)) return rc;
     if (entry->definition().type->findPosition(s_topic) >= 0) (void)entry->setElement(s_topic, topicString);
     d_request = request;
-    d_messages.push_back(std::make_unique<PublishMessageInfoGeneric>(std::shared_ptr<FieldImpl>(request, entry)));
-    *result = d_messages.back().get();
+    *result = &d_messages.add<PublishMessageInfoGeneric>(std::shared_ptr<FieldImpl>(request, entry));
     return 0;
 }
 

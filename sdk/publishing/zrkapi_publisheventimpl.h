@@ -39,7 +39,8 @@ public:
     [[nodiscard]] int appendRecapMessage(PublishMessageInfo** result, const Recap& recap) override;
 
 private:
-    int addMessage(PublishMessageInfo** result, SchemaFieldDefImpl& definition, PublishMessageInfo::Metadata metadata);
+    int addMessage(PublishMessageInfo** result, SchemaFieldDefImpl& definition,
+                   PublishMessageInfo::Metadata&& metadata);
     int refuseType(Name type) const;
 
     const bool d_isAdmin;

@@ -53,7 +53,7 @@ TEST_F(PublishEvent, marksRecapsAndFragmentsInTheHeader) {
         const std::string bytes = event.encode();
         EXPECT_EQ(apimsg::SubscriptionDataEvent(bytes.data()).eventId(), eventId);
         EXPECT_EQ(apimsg::SubscriptionDataEvent(bytes.data()).extended2Word(), flags);
-        EXPECT_EQ(static_cast<PublishEventImpl&>(*event.event).messages().back()->metadata.recapId.has_value(),
+        EXPECT_EQ(static_cast<PublishEventImpl&>(*event.event).messages().back()->metadata.recapId != nullptr,
                   flags >= 0xC00);
     };
     expect(append(event, "Flat"), 1, 0x0F5);

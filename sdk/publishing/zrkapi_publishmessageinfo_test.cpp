@@ -95,6 +95,29 @@ TEST_F(FlatMessage, writesAFieldForEachValueAndReadsItBack) {
     }
 }
 
+TEST_F(FlatMessage, writesTheSameFieldsForValuesThatNeedNoConversion) {
+    const TestEvent event = begin("Flat");
+    ASSERT_EQ(zrkapi_EventFormatter_setValueBool(event, nullptr, Name("bool"), 2) |
+                  zrkapi_EventFormatter_setValueChar(event, nullptr, Name("char"), 'x') |
+                  zrkapi_EventFormatter_setValueInt32(event, "int32", Name("int64"), -2) |
+                  zrkapi_EventFormatter_setValueInt64(event, nullptr, Name("int64"), 4294967297) |
+                  zrkapi_EventFormatter_setValueFloat32(event, nullptr, Name("float32"), 1.5f) |
+                  zrkapi_EventFormatter_setValueFloat64(event, nullptr, Name("float64"), 1.5) |
+                  zrkapi_EventFormatter_setValueString(event, nullptr, Name("text"), "abcd"),
+              0);
+    EXPECT_EQ(bodyOf(event.encode()),
+              "68080011 01000000 00080001 78000000 20080005 fffffffe 700c1005 00000001 00000001 30080002 3fc00000 "
+              "380c0003 3ff80000 00000000 580c0004 61626364 00000000");
+
+    ASSERT_EQ(zrkapi_EventFormatter_appendMessage(event, "Flat", nullptr, topic.get()), 0);
+    EXPECT_TRUE(
+        failsWith(zrkapi_EventFormatter_setValueString(event, "text", nullptr, nullptr), 0x20002, "Null value"));
+    EXPECT_TRUE(failsWith(zrkapi_EventFormatter_setValueInt32(event, nullptr, nullptr, 1), 0x20002,
+                          "Both typeString and typeName are null"));
+    ASSERT_EQ(zrkapi_EventFormatter_setValueInt32(event, "int64", nullptr, 1), 0);
+    EXPECT_EQ(bodyOf(event.encode()), "700c1005 00000000 00000001");
+}
+
 TEST_F(FlatMessage, hasAWholeHeaderThatGrowsWithIt) {
     const TestEvent event = begin("Flat");
     EXPECT_EQ(hex(event.encode(7)), "ffffffff fffffffe 00000000 04090001 000000f5 00000007 00000000 00000000 00000000");

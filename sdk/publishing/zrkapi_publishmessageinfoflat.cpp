@@ -16,28 +16,25 @@ size_t numWordsFor(const SchemaFieldDefImpl& definition) { return (definition.ty
 
 }  // namespace
 
-PublishMessageInfoFlat::PublishMessageInfoFlat(SchemaFieldDefImpl& definition, Metadata given)
-    : d_definition(definition),
-      d_event(makeHeader(given)),
+PublishMessageInfoFlat::PublishMessageInfoFlat(SchemaFieldDefImpl& definition, Metadata&& given)
+    : MessageBuilder(std::move(given)),
+      d_definition(definition),
+      d_type(*definition.type),
       d_manyBits(numWordsFor(definition) > d_fewBits.size() ? new uint64_t[numWordsFor(definition)]{} : nullptr),
       d_bits(d_manyBits ? d_manyBits.get() : d_fewBits.data()) {
-    metadata = std::move(given);
-    d_event.setEventId(static_cast<uint32_t>(metadata.eventId));
+    fillHeader(&d_event.header());
 }
 
 int PublishMessageInfoFlat::setValue(Name name, Value value) {
-    const int position = d_definition.type->findPosition(name);
+    const int position = d_type.findPosition(name);
     if (position < 0) {
         return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "Name '%s' not a sub-element of element '%s'.", name.string().c_str(),
                     d_definition.name.string().c_str());
     }
-    const SchemaFieldDefImpl& element = *d_definition.type->elements()[position];
+    const SchemaFieldDefImpl& element = *d_type.elements()[position];
     const bool isNull = std::holds_alternative<std::monostate>(value);
     if (int rc = isNull ? 0 : ValueConversion::set(&value, element)) return rc;
-
-    uint64_t& word = d_bits[position / 64];
-    const uint64_t bit = uint64_t{1} << position % 64;
-    if (word & bit) return refuseSecondValue(element, isNull);
+    if (hasField(position)) return refuseSecondValue(element, isNull);
 
     const size_t lengthBefore = d_event.body().size();
     if (isNull) {
@@ -45,7 +42,7 @@ int PublishMessageInfoFlat::setValue(Name name, Value value) {
     } else if (int rc = FlatSchemaEncoderUtil::appendValue(&d_event, element, value)) {
         return rc;
     }
-    if (d_event.body().size() != lengthBefore) word |= bit;
+    if (d_event.body().size() != lengthBefore) noteField(position);
     return 0;
 }
 

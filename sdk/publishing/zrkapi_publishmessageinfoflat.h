@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "zrkapi_flatschemaencoder.h"
 #include "zrkapi_messagebuilder.h"
 
 namespace Tarnwell {
@@ -11,9 +12,22 @@ namespace Tarnwell {
 class PublishMessageInfoFlat final : public MessageBuilder {
 public:
     // The definition outlives it.
-    PublishMessageInfoFlat(SchemaFieldDefImpl& definition, Metadata given);
+    PublishMessageInfoFlat(SchemaFieldDefImpl& definition, Metadata&& given);
 
     [[nodiscard]] int setValue(Name name, Value value) override;
+
+    // What most calls of setValue come to, without making a Value. False, and no change, unless the element is there,
+    // has no value yet, and takes this one as it is.
+    template <class T>
+    bool trySetPlain(Name name, T value) {
+        const int position = d_type.findPosition(name);
+        if (position < 0) return false;
+        const SchemaFieldDefImpl& element = *d_type.elements()[position];
+        if (element.type->datatype != FlatSchemaEncoderUtil::PLAIN_DATATYPE<T> || hasField(position)) return false;
+        FlatSchemaEncoderUtil::appendPlain(&d_event, value, element.id);
+        noteField(position);
+        return true;
+    }
 
     [[nodiscard]] int appendValue(Value) override { return refuse("appendValue"); }
     [[nodiscard]] int pushElement(Name) override { return refuse("pushElement"); }
@@ -30,7 +44,11 @@ private:
     static int refuse(const char* operation);
     [[gnu::cold]] int refuseSecondValue(const SchemaFieldDefImpl& element, bool isNull);
 
+    bool hasField(size_t position) const { return d_bits[position / 64] >> position % 64 & 1; }
+    void noteField(size_t position) { d_bits[position / 64] |= uint64_t{1} << position % 64; }
+
     SchemaFieldDefImpl& d_definition;
+    const SchemaTypeDefImpl& d_type;
     apimsg::SelfDescEventFormatter d_event;
 
     // A bit for each position in the type: whether that element has its field.

@@ -5,10 +5,8 @@
 
 namespace Tarnwell {
 
-PublishMessageInfoGeneric::PublishMessageInfoGeneric(std::shared_ptr<FieldImpl> root, Metadata given)
-    : d_root(std::move(root)) {
-    metadata = std::move(given);
-}
+PublishMessageInfoGeneric::PublishMessageInfoGeneric(std::shared_ptr<FieldImpl> root, Metadata&& given)
+    : MessageBuilder(std::move(given)), d_root(std::move(root)) {}
 
 int PublishMessageInfoGeneric::noteChange(int rc) {
     if (rc == 0) d_hasChanged = true;
@@ -61,8 +59,10 @@ void PublishMessageInfoGeneric::prepare() {
         fail(ZRKAPI_ERROR_UNKNOWN, "BER encoding error for publish event");
         return;
     }
-    d_event = std::make_unique<apimsg::SchemaBasedEventFormatter>(makeHeader(metadata),
-                                                                  apimsg::SchemaBasedEventReader::BER, ber.view());
+    apimsg::SubscriptionDataEventHeader header;
+    fillHeader(&header);
+    d_event =
+        std::make_unique<apimsg::SchemaBasedEventFormatter>(header, apimsg::SchemaBasedEventReader::BER, ber.view());
     d_hasChanged = false;
 }
 

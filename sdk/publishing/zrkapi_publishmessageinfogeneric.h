@@ -10,7 +10,7 @@ namespace Tarnwell {
 
 class PublishMessageInfoGeneric final : public MessageBuilder {
 public:
-    explicit PublishMessageInfoGeneric(std::shared_ptr<FieldImpl> root, Metadata given = {});
+    explicit PublishMessageInfoGeneric(std::shared_ptr<FieldImpl> root, Metadata&& given = {});
 
     [[nodiscard]] int setValue(Name name, Value value) override;
     [[nodiscard]] int appendValue(Value value) override;

@@ -40,21 +40,21 @@ int ServiceImpl::addEventDefinition(ServiceImplEventDefinition event) {
 }
 
 int ServiceImpl::insertEventDefinition(ServiceImplEventDefinition event) {
-    if (d_eventsByName.contains(event.element->name)) return 1;
+    if (findEventDefinition(event.element->name)) return 1;
     auto added = std::make_unique<ServiceImplEventDefinition>(std::move(event));
     for (size_t i = 0; i < added->eventIds.size(); ++i) {
         if (d_eventsById.try_emplace(added->eventIds[i], added.get()).second) continue;
         while (i > 0) d_eventsById.erase(added->eventIds[--i]);
         return 2;
     }
-    d_eventsByName.emplace(added->element->name, added.get());
+    d_eventPositionsByName.insert(PositionIndex::keyOf(added->element->name), numEventDefinitions());
     d_events.push_back(std::move(added));
     return 0;
 }
 
 const ServiceImplEventDefinition* ServiceImpl::findEventDefinition(Name eventName) const {
-    const auto found = d_eventsByName.find(eventName);
-    return found == d_eventsByName.end() ? nullptr : found->second;
+    const int position = d_eventPositionsByName.find(PositionIndex::keyOf(eventName));
+    return position == PositionIndex::NONE ? nullptr : d_events[position].get();
 }
 
 const ServiceImplEventDefinition* ServiceImpl::findEventDefinition(int64_t eventId) const {

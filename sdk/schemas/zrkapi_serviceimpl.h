@@ -131,7 +131,7 @@ private:
     std::vector<std::unique_ptr<ServiceImplOperation>> d_operations;
     std::unordered_map<std::string_view, ServiceImplOperation*> d_operationsByName;
     std::vector<std::unique_ptr<ServiceImplEventDefinition>> d_events;
-    std::unordered_map<zrkapi_Name*, ServiceImplEventDefinition*> d_eventsByName;
+    PositionIndex d_eventPositionsByName;
     std::unordered_map<int64_t, ServiceImplEventDefinition*> d_eventsById;
 
     mutable qormt::Mutex d_mutex;

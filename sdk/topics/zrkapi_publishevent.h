@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "qenma_sequentialallocator.h"
+#include "qorma_stdallocator.h"
 #include "zrkapi_eventimpl.h"
 #include "zrkapi_messageimpl.h"
 #include "zrkapi_topicimpl.h"
@@ -18,6 +20,18 @@ namespace Tarnwell {
 // the one on top. They return 0, or a code that the last error explains.
 class PublishMessageInfo {
 public:
+    // Only the messages of ticks and recaps have any of this.
+    struct Metadata {
+        Ref<TopicImpl> topic = nullptr;
+        int eventId = -1;
+        std::optional<int> sequenceNumber = {};  // the publisher's own
+        int fragmentType = ZRKAPI_FRAGMENT_NONE;
+        int recapType = ZRKAPI_RECAPTYPE_NONE;
+        std::unique_ptr<const OwnedCorrelationId> recapId = nullptr;  // of the request that it answers
+    };
+
+    PublishMessageInfo() = default;
+    explicit PublishMessageInfo(Metadata&& metadata) : metadata(std::move(metadata)) {}
     virtual ~PublishMessageInfo() = default;
 
     [[nodiscard]] virtual int setValue(Name name, Value value) = 0;  // an empty value makes the element null
@@ -28,16 +42,8 @@ public:
     [[nodiscard]] virtual int popElement() = 0;
     virtual int depth() const = 0;  // 1 for the root element alone
 
-    // ---- For publishing. Only the messages of ticks and recaps have any of this.
+    // ---- For publishing
 
-    struct Metadata {
-        Ref<TopicImpl> topic = nullptr;
-        int eventId = -1;
-        std::optional<int> sequenceNumber = {};  // the publisher's own
-        int fragmentType = ZRKAPI_FRAGMENT_NONE;
-        int recapType = ZRKAPI_RECAPTYPE_NONE;
-        std::optional<OwnedCorrelationId> recapId = {};  // of the request that it answers
-    };
     Metadata metadata;
 
     // Does what is slow in encoding, before the subscriber manager takes its mutex. Two threads may do so at once.
@@ -46,6 +52,40 @@ public:
     // The whole event, as it stands in subscription data, with this id and number; empty when it can't be encoded.
     // Runs under the subscriber manager's mutex, which has copied the bytes when it lets go of it.
     virtual std::string_view encode(int /*eventId*/, int /*sequenceNumber*/) { return {}; }
+};
+
+// Owns the messages of an event, which stay in their places. They lie in an arena that begins within the list: an event
+// of one tick is one piece of the heap, and one of many ticks a few.
+class PublishMessageList {
+public:
+    static constexpr size_t ROOM_FOR_FIRST = 800;
+
+    PublishMessageList() {}  // leaves the room unwritten
+    ~PublishMessageList() { clear(); }
+
+    template <class Message, class... Arguments>
+    Message& add(Arguments&&... arguments) {
+        if (size() == d_messages.capacity()) d_messages.reserve(4 * size() + 1);
+        auto* const message = ::new (d_arena.allocate(sizeof(Message))) Message(std::forward<Arguments>(arguments)...);
+        d_messages.push_back(message);
+        return *message;
+    }
+    void clear() {
+        for (PublishMessageInfo* const message : d_messages) std::destroy_at(message);
+        d_messages.clear();
+    }
+
+    size_t size() const { return d_messages.size(); }
+    PublishMessageInfo* operator[](size_t index) const { return d_messages[index]; }
+    PublishMessageInfo* back() const { return d_messages.back(); }
+    auto begin() const { return d_messages.begin(); }
+    auto end() const { return d_messages.end(); }
+
+private:
+    alignas(std::max_align_t) char d_room[alignof(std::max_align_t) + ROOM_FOR_FIRST];  // and for the pointer to it
+    qenma::BufferedSequentialAllocator d_arena{d_room, sizeof d_room, {.firstBlockSize = 1000, .maxBlockSize = 32'000}};
+    std::vector<PublishMessageInfo*, qorma::StdAllocator<PublishMessageInfo*>> d_messages{
+        qorma::StdAllocator<PublishMessageInfo*>(&d_arena)};
 };
 
 // The messages that the functions below add belong to their event.
@@ -68,11 +108,10 @@ public:
     // The topic whose recap was asked for under this id, or none.
     virtual Ref<zrkapi_Topic> findRecapTopic(const zrkapi_CorrelationId& id) const = 0;
 
-    using Messages = std::vector<std::unique_ptr<PublishMessageInfo>>;
-    const Messages& messages() const { return d_messages; }
+    const PublishMessageList& messages() const { return d_messages; }
 
 protected:
-    Messages d_messages;
+    PublishMessageList d_messages;
 };
 
 class OutResponseEventImpl : public EventImpl {

@@ -51,8 +51,8 @@ const Refusal* advance(Progress* progress, int fragmentType) {
 
 }  // namespace
 
-int RecapValidator::accept(Requests* requests, const PublishEventImpl::Messages& messages,
-                           PendingRecapRequestsMap* pending, const qutl::ObjectCategory& category) {
+int RecapValidator::accept(Requests* requests, const PublishMessageList& messages, PendingRecapRequestsMap* pending,
+                           const qutl::ObjectCategory& category) {
     const auto refuse = [&](const Refusal& refusal, const zrkapi_CorrelationId& id) {
         const std::string printed = CorrelationIdUtil::print(id);
         ZRK_LOG_TO(category, WARN) << refusal.logText << printed;

@@ -15,7 +15,7 @@ struct RecapValidator {
 
     // 0, and the requests are started, or are no longer pending; or a code and the last error, and nothing has changed.
     // The caller holds the subscriber manager's mutex.
-    [[nodiscard]] static int accept(Requests* requests, const PublishEventImpl::Messages& messages,
+    [[nodiscard]] static int accept(Requests* requests, const PublishMessageList& messages,
                                     PendingRecapRequestsMap* pending, const qutl::ObjectCategory& category);
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qenat_print.h"
+#include "qormt_spinninglockguard.h"
 #include "zrkapi_labelutil.h"
 #include "zrkapi_loggingutil.h"
 #include "zrkapi_publication.h"
@@ -261,18 +262,18 @@ SubscriberTables::Connections SubscriberManager::unsubscribeAll(Event* event, co
 // ---- Ticks and recaps
 
 int SubscriberManager::publish(const PublishEventImpl& event) {
-    const PublishEventImpl::Messages& messages = event.messages();
+    const PublishMessageList& messages = event.messages();
     ZRK_LOG_TO(d_category, TRACE) << "Received event for publish with num Messages = " << messages.size();
     bool hasRecaps = false;
-    for (const auto& message : messages) {
+    for (PublishMessageInfo* const message : messages) {
         message->prepare();
-        hasRecaps |= message->metadata.recapId.has_value();
+        hasRecaps |= message->metadata.recapId != nullptr;
     }
 
     RecapValidator::Requests requests;
     Publication publication(d_context, d_category, &d_tickCache);
     {
-        qormt::LockGuard guard(d_mutex);
+        const qormt::SpinningLockGuard guard(d_mutex);
         if (hasRecaps && RecapValidator::accept(&requests, messages, d_pendingRecaps.get(), d_category) != 0) return 1;
         for (size_t i = 0; i < messages.size(); ++i) {
             publication.add(*messages[i], hasRecaps ? requests[i].get() : nullptr, d_tables);

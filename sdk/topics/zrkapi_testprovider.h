@@ -48,12 +48,13 @@ public:
 
     Message& addTick(const Ref<TopicImpl>& topic, std::optional<int> number = {}) {
         topic->decideSequenceMode(number ? TopicImpl::GLOBAL : TopicImpl::LOCAL);
-        d_messages.push_back(std::make_unique<Message>());
-        d_messages.back()->metadata = {topic, TICK, number};
-        return static_cast<Message&>(*d_messages.back());
+        Message& message = d_messages.add<Message>();
+        message.metadata = {topic, TICK, number};
+        return message;
     }
     void addRecap(const Ref<TopicImpl>& topic, const OwnedCorrelationId& id, int fragmentType = ZRKAPI_FRAGMENT_NONE) {
-        addTick(topic).metadata = {topic, ServiceImpl::RECAP_EVENT_ID, {}, fragmentType, 0, id};
+        addTick(topic).metadata = {
+            topic, ServiceImpl::RECAP_EVENT_ID, {}, fragmentType, 0, std::make_unique<OwnedCorrelationId>(id)};
     }
 
     int eventType() const override { return ZRKAPI_EVENTTYPE_SUBSCRIPTION_DATA; }

@@ -25,12 +25,14 @@ void SubscriptionDataEventBuilder::checkRoomFor(size_t length) const {
 void SubscriptionDataEventBuilder::addOutside(size_t length) {
     checkRoomFor(length);
     d_outsideLength += length;
+    d_maxOrdinaryLength = 0;
 }
 
 void SubscriptionDataEventBuilder::grow(size_t length) {
     std::vector<char> large(GAP + std::max(d_length + length, 2 * d_length));
     std::memcpy(large.data() + GAP, bytes() + GAP, d_length);
     d_large = std::move(large);
+    d_maxOrdinaryLength = 0;
 }
 
 std::span<char> SubscriptionDataEventBuilder::appendSpace(size_t length) {
@@ -44,7 +46,7 @@ std::span<char> SubscriptionDataEventBuilder::appendSpace(size_t length) {
     return {space, length};
 }
 
-char* SubscriptionDataEventBuilder::appendFieldSpace(int id, int dataType, size_t dataLength, bool isNull) {
+char* SubscriptionDataEventBuilder::appendUnusualFieldSpace(int id, int dataType, size_t dataLength, bool isNull) {
     const bool isLong = isNull || padded(dataLength) + 4 > SelfDescField::LENGTH_MASK;
     const size_t headerLength = isLong ? 8 : 4;
     const size_t before = d_length + d_outsideLength;
@@ -55,9 +57,7 @@ char* SubscriptionDataEventBuilder::appendFieldSpace(int id, int dataType, size_
     if (eventHeaderLength + before + 8 + padded(dataLength) > 4 * 0xFF) d_header.isExtended = true;
 
     const auto length = static_cast<uint32_t>(headerLength + padded(dataLength));
-    const uint32_t head = dataType << SelfDescField::TYPE_SHIFT | (isLong ? SelfDescField::EXTENDED_FLAG : 0) |
-                          (length & SelfDescField::LENGTH_MASK);
-    store(field, head << 16 | (id & 0xFFFF));
+    store(field, fieldHead(id, dataType, length, isLong));
     if (isLong) store(field + 4, length >> 9 | (isNull ? SelfDescField::NULL_FLAG : 0));
     return field + headerLength;
 }
@@ -85,6 +85,7 @@ void SubscriptionDataEventBuilder::appendFlags(uint32_t shortFlags, std::optiona
     store(words, shortFlags);
     if (longFlags) store(words + 4, *longFlags);
     d_hasFlags = true;
+    d_maxOrdinaryLength = 0;
 }
 
 void SubscriptionDataEventBuilder::restorePosition(const Position& position) {

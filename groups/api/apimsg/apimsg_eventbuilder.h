@@ -14,6 +14,7 @@
 #include <bit>
 #include <cstring>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "apimsg_schemabasedevent.h"
@@ -24,6 +25,7 @@ namespace Tarnwell::apimsg {
 
 class SubscriptionDataEventBuilder {
 public:
+    SubscriptionDataEventBuilder() {}  // leaves its room unwritten
     explicit SubscriptionDataEventBuilder(const SubscriptionDataEventHeader& header) : d_header(header) {
         setEventId(header.eventId);
     }
@@ -95,7 +97,22 @@ private:
 
     char* bytes() { return d_large.empty() ? d_small.data() : d_large.data(); }
     const char* bytes() const { return d_large.empty() ? d_small.data() : d_large.data(); }
-    char* appendFieldSpace(int id, int dataType, size_t dataLength, bool isNull);
+    static uint32_t fieldHead(int id, int dataType, size_t length, bool isLong) {
+        const uint32_t word = dataType << SelfDescField::TYPE_SHIFT | (isLong ? SelfDescField::EXTENDED_FLAG : 0) |
+                              (length & SelfDescField::LENGTH_MASK);
+        return word << 16 | (id & 0xFFFF);
+    }
+    char* appendFieldSpace(int id, int dataType, size_t dataLength, bool isNull) {
+        const size_t length = 4 + padded(dataLength);
+        if (isNull || d_length + length > d_maxOrdinaryLength) {
+            return appendUnusualFieldSpace(id, dataType, dataLength, isNull);
+        }
+        char* const field = d_small.data() + GAP + std::exchange(d_length, d_length + length);
+        if (dataLength % 4 != 0) std::memset(field + length - 4, 0, 4);
+        store(field, fieldHead(id, dataType, length, false));
+        return field + 4;
+    }
+    char* appendUnusualFieldSpace(int id, int dataType, size_t dataLength, bool isNull);
     void checkRoomFor(size_t length) const;
     void grow(size_t length);
 
@@ -103,6 +120,9 @@ private:
     bool d_hasFlags = false;
     size_t d_length = 0;  // of the body here
     size_t d_outsideLength = 0;
+    // Up to here a field needs neither more memory nor a longer header, for itself or for the event. 0 once the body
+    // is more than fields in d_small.
+    size_t d_maxOrdinaryLength = std::min<size_t>(INIT_ARENA_SIZE, SelfDescField::LENGTH_MASK);
     std::vector<char> d_large;  // takes over when the other is full
     std::array<char, GAP + INIT_ARENA_SIZE> d_small;
 };
