@@ -438,8 +438,9 @@ TEST_P(BothEnds, passAResubscriptionOnAndItsRecapBack) {
     EXPECT_EQ(subscribe(early, "a", 1)["isSolicited"].string(), "false");
     ASSERT_OK(early.resubscribe({{topicNamed("a?fields=bid"), 1}}));
     const Message request = publisher.await("TopicRecap");
-    EXPECT_EQ(request["isSolicited"].string(), "true");
-    early.await("SubscriptionStarted");
+    const bool isRouted = *GetParam().instanceId;  // then the consumer opens a new stream
+    EXPECT_EQ(request["isSolicited"].string(), isRouted ? "false" : "true");
+    early.await("SubscriptionStreamsActivated");
     ASSERT_OK(publisher.publish(
         Formatter(service).recap(topic, idOf(request)).set("bid", 1).message("Quote", topic).set("bid", 2)));
     early.ignore({ZRKAPI_EVENTTYPE_SUBSCRIPTION_STATUS});

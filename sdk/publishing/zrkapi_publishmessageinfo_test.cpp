@@ -87,7 +87,7 @@ TEST_F(FlatMessage, writesAFieldForEachValueAndReadsItBack) {
         if (value.index() == 0) continue;
 
         // A tree gives the same fields.
-        apimsg::SelfDescEventFormatter fromTree({});
+        apimsg::SelfDescEventFormatter fromTree;
         FieldImpl tree(*service->findEventDefinition(1)->element);
         ASSERT_EQ(tree.setElement(Name(name), value), 0);
         FlatSchemaEncoder::encodeFields(&fromTree, tree);
@@ -222,6 +222,11 @@ TEST_F(NestedMessage, travelsAsBerAndAnewAfterAChange) {
     ASSERT_EQ(zrkapi_EventFormatter_setValueString(event, "moment", nullptr, "2023-02-28T01:02:03.456789123"), 0);
     EXPECT_THAT(event.encode(), testing::HasSubstr("01:02:03.456789"));
     EXPECT_THAT(event.encode(), testing::Not(testing::HasSubstr("456789123")));
+
+    const auto root =
+        static_cast<MessageBuilder*>(static_cast<PublishEventImpl&>(*event.event).messages()[0])->rootElement();
+    ASSERT_EQ(root->setElement(Name("TOPIC"), "through its element"s), 0);
+    EXPECT_THAT(event.encode(), testing::HasSubstr("through its element"));
 }
 
 TEST_F(NestedMessage, isFilledThroughItsStack) {

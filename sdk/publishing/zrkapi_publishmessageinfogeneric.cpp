@@ -52,17 +52,19 @@ int PublishMessageInfoGeneric::popElement() {
 
 void PublishMessageInfoGeneric::prepare() {
     qormt::LockGuard guard(d_mutex);
-    if (!d_hasChanged) return;
-    d_event.reset();
+    if (!d_hasChanged && !d_isHandedOut) return;
     qensb::MemOutStreamBuf ber(256);
     if (qutber::BerEncoder({.datetimeFractionalSecondPrecision = 6}).encode(&ber, *d_root) != 0) {
+        d_event.reset();
         fail(ZRKAPI_ERROR_UNKNOWN, "BER encoding error for publish event");
         return;
     }
     apimsg::SubscriptionDataEventHeader header;
     fillHeader(&header);
-    d_event =
+    auto event =
         std::make_unique<apimsg::SchemaBasedEventFormatter>(header, apimsg::SchemaBasedEventReader::BER, ber.view());
+    // Another thread may be copying the bytes of an event that hasn't changed.
+    if (!d_event || d_event->body() != event->body()) d_event = std::move(event);
     d_hasChanged = false;
 }
 

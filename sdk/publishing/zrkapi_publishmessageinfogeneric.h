@@ -3,6 +3,8 @@
 // whole that they are part of.
 #pragma once
 
+#include <atomic>
+
 #include "qormt_mutex.h"
 #include "zrkapi_messagebuilder.h"
 
@@ -22,7 +24,10 @@ public:
 
     void prepare() override;
     std::string_view encode(int eventId, int sequenceNumber) override;
-    std::shared_ptr<FieldImpl> rootElement() const override { return d_root; }
+    std::shared_ptr<FieldImpl> rootElement() const override {
+        d_isHandedOut = true;
+        return d_root;
+    }
 
 private:
     FieldImpl& top() const { return d_stack.empty() ? *d_root : *d_stack.back(); }
@@ -34,7 +39,8 @@ private:
 
     // Nobody publishes a message while it is filled, but two threads may publish it at once.
     qormt::Mutex d_mutex;
-    bool d_hasChanged = true;  // since prepare()
+    bool d_hasChanged = true;                        // since prepare()
+    mutable std::atomic<bool> d_isHandedOut{false};  // then the tree may change by the setters of elements, unseen
     std::unique_ptr<apimsg::SchemaBasedEventFormatter> d_event GUARDED_BY(d_mutex);
 };
 

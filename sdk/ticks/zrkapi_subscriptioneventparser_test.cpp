@@ -54,7 +54,7 @@ protected:
 };
 
 std::string field(int id, int wireType, const std::string& words, bool isNull = false) {
-    SelfDescEventFormatter builder({});
+    SelfDescEventFormatter builder;
     builder.appendField(id, wireType, fromWords(words), isNull);
     return std::string(builder.body());
 }
@@ -210,7 +210,7 @@ TEST_F(Filling, navigatorKeepsTheLastFieldOfAnElementAtThePlaceOfTheFirst) {
         ASSERT_EQ(image.type->addElement(std::make_shared<SchemaFieldDefImpl>(element), &error), 0);
     }
     for (const int count : {2, 4000, 31, 32, 33, 2}) {
-        SelfDescEventFormatter builder({});
+        SelfDescEventFormatter builder;
         const auto idAt = [](int position) { return position * 63 % 4000; };
         for (int i = 0; i < count; ++i) builder.appendNumber(idAt(i), Wire::e_LONG, i == 0 ? -1 : i);
         builder.appendNumber(4000, Wire::e_LONG, 0);

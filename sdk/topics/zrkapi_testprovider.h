@@ -42,7 +42,7 @@ public:
         int popElement() override { return -1; }
         int depth() const override { return 1; }
 
-        apimsg::SelfDescEventFormatter builder{{}};
+        apimsg::SelfDescEventFormatter builder;
         bool isMalformed = false;
     };
 

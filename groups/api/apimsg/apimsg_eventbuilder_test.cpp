@@ -45,7 +45,7 @@ TEST(SubscriptionDataEventBuilder, writesHeaders) {
 
 TEST(SubscriptionDataEventBuilder, writesFields) {
     const auto fieldOf = [](auto append) {
-        SelfDescEventFormatter builder({});
+        SelfDescEventFormatter builder;
         append(builder);
         SelfDescEventIterator fields(builder.event());
         EXPECT_TRUE(fields.next() && fields.field().id() == 7 && fields.numBytesLeft() == 0);
@@ -85,7 +85,7 @@ TEST(SubscriptionDataEventBuilder, extendsTheHeaderBeforeAFieldThatMightNeedIt) 
 }
 
 TEST(SubscriptionDataEventBuilder, growsUpToWhatAHeaderCanSay) {
-    SelfDescEventFormatter builder({});
+    SelfDescEventFormatter builder;
     for (int id = 0; id < 4000; ++id) builder.appendNumber(id, Wire::e_LONG, -id);
     EXPECT_THROW(builder.appendSpace(4 * 0xFFFFFF - 32'000), std::length_error);
     int id = 0;
@@ -144,7 +144,7 @@ TEST(DecompressingEventIterator, givesWhatACompressedFieldStandsFor) {
         const SelfDescField* next() override { return fields.next() ? &fields.field() : nullptr; }
         SelfDescEventIterator fields;
     };
-    SelfDescEventFormatter builder({});
+    SelfDescEventFormatter builder;
     builder.appendField(1, Wire::e_COMPRESSED, fromWords("00040002 00040003"));
     builder.appendField(4, Wire::e_RAW, fromWords("00040005"));
     builder.appendField(6, Wire::e_COMPRESSED, "");
