@@ -498,7 +498,11 @@ int zrkapi_EventDispatcher_dispatchEvents(zrkapi_EventDispatcher* dispatcher);
  * A handler may call the library, also functions that wait for the network, such as zrkapi_Session_openService, and may
  * wait on an event queue of the program's own: connections are served by other threads, and the session's events pile
  * up meanwhile. It must not wait for a later event of its own session, nor let an exception out. It can't wait for the
- * end of its session or dispatcher: see their functions _stop and _destroy. */
+ * end of its session or dispatcher: see their functions _stop and _destroy.
+ *
+ * It may stop or destroy another session, and then waits for that one's handler. So that handler must not wait for it
+ * in turn: handlers that end each other's sessions, also by way of a third, use _stopAsync, and leave _destroy to
+ * another thread. */
 typedef void (*zrkapi_EventHandler)(zrkapi_Event* event, zrkapi_Session* session, void* userData);
 
 /* Null options are the defaults. Without a handler the program reads the events with zrkapi_Session_nextEvent; the

@@ -5,12 +5,25 @@
 
 namespace Tarnwell {
 
+void EventQueueImpl::pushBack(Ref<EventImpl> event) {
+    qormt::LockGuard guard(d_mutex);
+    if (!d_isClosed) d_events.pushBack(std::move(event));
+}
+
 Ref<EventImpl> EventQueueImpl::nextEvent(int timeoutMs) {
     if (timeoutMs == 0) return d_events.popFront();
     qors::TimeInterval deadline = qors::SystemTime::nowMonotonicClock();
     deadline.addMilliseconds(timeoutMs);
     Ref<EventImpl> event = d_events.timedPopFront(deadline);
     return event || d_events.isClosed() ? event : make<SimpleEventList>(ZRKAPI_EVENTTYPE_TIMEOUT);
+}
+
+void EventQueueImpl::close() {
+    EventFifo::Events events;  // outlive the guard
+    qormt::LockGuard guard(d_mutex);
+    d_isClosed = true;
+    events = d_events.removeAll();
+    d_events.close();
 }
 
 void EventQueueImpl::purge() {
@@ -41,7 +54,7 @@ void EventQueueImpl::pushBackFor(const void* request, Ref<EventImpl> event, bool
     const auto found = d_pendingRequests.find(request);
     if (found == d_pendingRequests.end()) return;
     if (isLast) removed = d_pendingRequests.extract(found);
-    d_events.pushBack(std::move(event));
+    if (!d_isClosed) d_events.pushBack(std::move(event));
 }
 
 }  // namespace Tarnwell

@@ -12,13 +12,16 @@ class EventQueueImpl : public zrkapi_EventQueue {
 public:
     ~EventQueueImpl() override { purge(); }
 
-    void pushBack(Ref<EventImpl> event) { d_events.pushBack(std::move(event)); }
+    void pushBack(Ref<EventImpl> event);
 
     // Waits for the next event: without limit when the time-out is 0, else until a TIMEOUT event takes its place. None
-    // when the application has let go of the queue meanwhile, which it says by close().
+    // when the application has let go of the queue meanwhile.
     Ref<EventImpl> nextEvent(int timeoutMs);
-    void close() { d_events.close(); }
     Ref<EventImpl> tryNextEvent() { return d_events.tryPopFront(); }
+
+    // The application has let go. From now on the queue keeps no event, and so no id: its last request may release it
+    // under any lock.
+    void close();
 
     // Drops the events and cancels the pending requests: none of theirs is left, or comes.
     void purge();
@@ -37,6 +40,7 @@ private:
     EventFifo d_events;
     qormt::Mutex d_mutex;
     PendingRequests d_pendingRequests GUARDED_BY(d_mutex);
+    bool d_isClosed GUARDED_BY(d_mutex) = false;
 };
 
 }  // namespace Tarnwell

@@ -140,6 +140,17 @@ TEST_F(EventQueue, wakesItsReadersWhenItIsDestroyed) {
     zrkapi_EventQueue_destroy(doomed);
 }
 
+TEST_F(EventQueue, keepsNoEventOnceItIsDestroyedThoughARequestHoldsIt) {
+    const Ref<SimpleEventList> event = makeEvent(6);
+    queue->addPendingRequest(this, [] {});
+    queue->pushBack(event);
+    queue->addRef();
+    zrkapi_EventQueue_destroy(queue);
+    queue->pushBack(event);
+    queue->pushBackFor(this, event, false);
+    EXPECT_FALSE(queue->tryNextEvent());
+}
+
 TEST_F(EventQueue, refusesNull) {
     zrkapi_Event* event = nullptr;
     EXPECT_EQ(zrkapi_EventQueue_tryNextEvent(nullptr, &event), ZRKAPI_ERROR_ILLEGAL_ARG);
