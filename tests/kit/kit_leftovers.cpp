@@ -24,12 +24,12 @@ bool fallsTo(int count, const char* folder) {
     return numEntries(folder) <= count;
 }
 
+}  // namespace
+
 size_t numBytesUsed() {
     const auto heap = mallinfo2();
     return heap.uordblks + heap.hblkhd;
 }
-
-}  // namespace
 
 Leftovers::Leftovers() : d_numDescriptors(numEntries(DESCRIPTORS)), d_numThreads(numEntries(THREADS)) {}
 

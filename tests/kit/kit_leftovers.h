@@ -20,6 +20,8 @@ private:
     int d_numThreads;
 };
 
+size_t numBytesUsed();  // of the heap; 0 under a sanitizer
+
 // A leak shows in every round of the work, while a pool that grows, or a thread that is late in cleaning up, spoils
 // only one: so the work is done up to five times. Says nothing under a sanitizer, which looks for leaks itself.
 testing::AssertionResult leavesNoMemory(const std::function<void()>& work, size_t toleranceBytes = 20'000);

@@ -138,6 +138,14 @@ void MarketData::tickAtOnce(bool isOn) {
     run([&] { d_ticksAtOnce = isOn; });
 }
 
+int64_t MarketData::numTicksSent() const {
+    return run([&] {
+        int64_t count = 0;
+        for (const auto& [handle, quotes] : d_quotes) count += quotes.sequence;
+        return count;
+    });
+}
+
 void MarketData::recapInFragments(bool isOn) {
     run([&] { d_recapsInFragments = isOn; });
 }

@@ -28,6 +28,7 @@ public:
     // So many in all, for one stream after the other; 0 ends that. It holds back for a client that doesn't read.
     void feed(double ticksPerSecond, int ticksPerPacket = 1);
     void tickAtOnce(bool isOn = true);  // right behind the answer that opens a stream
+    int64_t numTicksSent() const;       // in the streams that are open
 
     // A recap has the last quote: whole, or in the three fragments bid, ask, and the rest.
     void recapInFragments(bool isOn = true);

@@ -1,0 +1,150 @@
+#include "stress_network.h"
+
+#include "network_answers.h"
+#include "network_authorization.h"
+#include "network_cluster.h"
+#include "network_marketdata.h"
+#include "network_providers.h"
+#include "network_referencedata.h"
+#include "network_routes.h"
+#include "stress_chance.h"
+
+namespace Tarnwell::stress {
+namespace {
+
+using namespace network;
+
+constexpr const char* OWN_PREFIX = "//zrk/mktdata/stamped/";
+constexpr const char* CLUSTER = "both";
+constexpr int CODES[] = {MarketData::CODE, ReferenceData::ECHO_CODE, Providers::QUOTES_CODE, Providers::HISTORY_CODE,
+                         Metadata::CODE};
+
+class StampedQuotes final : public Subject, Source {
+public:
+    explicit StampedQuotes(Server* server) { server->subject<Streams>().addSource(this); }
+
+    void tick(int epoch) {
+        for (auto& [handle, quotes] : d_quotes) {
+            if (quotes.stream.wantsTicks) quotes.stream.send(quotes.next(MarketData::QUOTE, epoch));
+        }
+    }
+
+private:
+    struct Quotes {
+        Stream stream;
+        int number;
+        int64_t sequence = 0;
+
+        Tick next(int eventId, int epoch) {
+            Tick tick(eventId);
+            tick.add(MarketData::BID, double(numberOfTopic(stream.uts))).add(MarketData::ASK, double(number));
+            return tick.add(MarketData::LAST, double(epoch)).add(MarketData::SEQUENCE, ++sequence);
+        }
+    };
+
+    bool has(const std::string& uts) const override { return uts.starts_with(OWN_PREFIX); }
+    void start(const Stream& stream) override {
+        static int lastNumber = 0;
+        Quotes& quotes = d_quotes[stream.handle] = {stream, ++lastNumber};
+        if (stream.wantsTicks) stream.send(quotes.next(MarketData::QUOTE, 0));
+    }
+    void close(const Stream& stream) override { d_quotes.erase(stream.handle); }
+    void recap(const Stream& stream) override {
+        stream.send(d_quotes.at(stream.handle).next(MarketData::SOLICITED_RECAP, 0).recap(Tick::SOLICITED));
+    }
+
+    std::map<int64_t, Quotes> d_quotes;  // by handle
+};
+
+void failRequestsWithoutProvider(Server& server) {
+    const auto hasNoProvider = [&server](const Packet& packet) {
+        return !server.subject<Providers>().find(Registration::OPERATIONS, packet.serviceCode());
+    };
+    server.serve({MessageType::REQUEST, Providers::HISTORY_CODE, Filter::ANY, hasNoProvider}, failWith(0));
+}
+
+void recoverServer(Server& server) {
+    server.behave({});
+    server.release();
+    server.subject<Providers>().accept(Providers::QUOTES_CODE);
+    for (const int code : CODES) server.subject<Routes>().up(code);
+}
+
+void troubleConnection(Server& server) {
+    const std::vector<Peer> peers = server.peers();
+    if (peers.empty()) return;
+    const auto mood = anyOf({Behaviour::GONE, Behaviour::HOSTILE, Behaviour::SILENT, Behaviour::SLOW});
+    server.behave({mood, 0, std::chrono::milliseconds(2)}, peers[below(peers.size())].number());
+}
+
+void troubleStream(Server& server, bool isClustered) {
+    Streams& streams = server.subject<Streams>();
+    const std::vector<Stream> open = streams.openStreams();
+    if (open.empty()) return;
+    const Stream& stream = open[below(open.size())];
+    if (!isClustered || oneIn(3)) return streams.lose(stream);
+    oneIn(2) ? streams.reroute(stream, anyOf<std::optional<std::string>>({"0", "1", {}})) : streams.reresolve(stream);
+}
+
+}  // namespace
+
+std::string topicNamed(int number) {
+    return (number < NUM_PROVIDED_TOPICS ? "//zrk/quotes/ticker/" : OWN_PREFIX) + std::to_string(number);
+}
+
+int numberOfTopic(const std::string& topic) { return std::stoi(topic.substr(topic.rfind('/') + 1)); }
+
+Network::Network(bool isClustered, kit::Road road) : d_isClustered(isClustered), d_road(road) {
+    for (size_t i = 0; i < d_servers.size(); ++i) {
+        Settings settings = isClustered ? Cluster::instance(std::to_string(i)) : Settings();
+        settings.tls = kit::serverSettings(road).tls;
+        settings.recordsPackets = false;
+        d_servers[i] = std::make_unique<Server>(settings);
+        d_servers[i]->subject<StampedQuotes>();
+        failRequestsWithoutProvider(*d_servers[i]);
+        if (isClustered) d_servers[i]->subject<Cluster>().join(CLUSTER);
+    }
+}
+
+void Network::tick() {
+    run([&] {
+        for (const auto& server : d_servers) server->subject<StampedQuotes>().tick(epoch());
+    });
+}
+
+void Network::misbehave() {
+    Server& server = *d_servers[below(d_servers.size())];
+    run([&] {
+        switch (below(18)) {
+            case 0:
+                return oneIn(2) ? server.drop()
+                                : server.behave({anyOf({Behaviour::GONE, Behaviour::SILENT}), below(6)});
+            case 1:
+            case 2:
+            case 3:
+                return troubleConnection(server);
+            case 4:
+            case 5:
+                return server.subject<Routes>().down(CODES[below(std::size(CODES))]);
+            case 6:
+                return server.hold({Filter::ANY, CODES[below(std::size(CODES))]});
+            case 7:
+            case 8:
+                return troubleStream(server, d_isClustered);
+            case 9:
+                if (oneIn(2)) return server.subject<Authorization>().revoke("bob");
+                return server.subject<Authorization>().entitle("ann", {100, 101 + below(3)});
+            case 10:
+                if (!d_isClustered) return server.subject<Providers>().refuse(Providers::QUOTES_CODE);
+                return oneIn(3) ? server.subject<Cluster>().leave() : server.subject<Cluster>().join(CLUSTER);
+            default:
+                return recoverServer(server);
+        }
+    });
+}
+
+void Network::recover() {
+    for (const auto& server : d_servers) recoverServer(*server);
+}
+
+}  // namespace Tarnwell::stress

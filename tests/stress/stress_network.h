@@ -1,0 +1,50 @@
+// Two servers, what goes wrong with them, and a source of ticks that tell where they belong.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "kit_options.h"
+#include "network_server.h"
+
+namespace Tarnwell::stress {
+
+// What the four fields of a Quote say here.
+struct Stamp {
+    int topic;         // bid
+    int stream;        // ask: within it the sequence rises
+    int epoch;         // last: the network's, when it was sent
+    int64_t sequence;  // sequence
+};
+
+// The first few topics are a provider's, all others the servers' own.
+constexpr int NUM_PROVIDED_TOPICS = 4;
+std::string topicNamed(int number);
+int numberOfTopic(const std::string& topic);
+
+class Network {
+public:
+    Network(bool isClustered, kit::Road road);
+
+    int port(int server) const { return d_servers[server]->port(); }
+    kit::Road road() const { return d_road; }
+
+    void tick();  // once in every stream of the servers' own
+
+    void misbehave();  // in one way, or no longer
+    void recover();    // from everything
+
+    // Tells the ticks from now on from those that are under way.
+    int epoch() const { return d_epoch.load(std::memory_order_relaxed); }
+    void beginEpoch() { ++d_epoch; }
+
+private:
+    const bool d_isClustered;
+    const kit::Road d_road;
+    std::array<std::unique_ptr<network::Server>, 2> d_servers;
+    std::atomic<int> d_epoch = 0;
+};
+
+}  // namespace Tarnwell::stress

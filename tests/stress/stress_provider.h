@@ -1,0 +1,43 @@
+// A session that registers "//zrk/quotes", publishes on its topics, and answers for it.
+#pragma once
+
+#include "kit_publishing.h"
+#include "stress_client.h"
+
+namespace Tarnwell::stress {
+
+class Provider final : public Client {
+public:
+    explicit Provider(Stage* stage);
+
+    std::string whatIsMissing() override;  // also offers every topic, and publishes on it
+
+private:
+    struct Feed {
+        std::mutex mutex;  // held while a tick is published, so that ticks leave in the order of their numbers
+        kit::Topic topic;
+        int64_t sequence = 0;
+    };
+
+    zrkapi_AbstractSession* abstract() const override { return zrkapi_ProviderSession_getAbstractSession(d_session); }
+    int startSession(bool isAsync) override;
+    void stopSession(bool isAsync) override;
+    void destroySession() override;
+    zrkapi_Event* nextEvent(unsigned timeoutMs) override;
+
+    void actInOwnWay() override;
+    void answer(const kit::Message& message) override;
+
+    void registerService(bool isAsync, zrkapi_Identity* identity);
+    void createTopic(int number, bool isAsync);
+    void keepTopic(zrkapi_Message* created);
+    void deleteTopic(int number);
+    void publish(int number, bool isRecap = false, const zrkapi_CorrelationId* recapId = nullptr);
+    void respond(const kit::Message& request);
+
+    const int d_number;  // is the stream in its stamps
+    std::array<Feed, NUM_PROVIDED_TOPICS> d_feeds;
+    zrkapi_ProviderSession* const d_session;
+};
+
+}  // namespace Tarnwell::stress
