@@ -3,13 +3,24 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <future>
 
 #include "network_authorization.h"
+#include "qormt_semaphore.h"
 #include "zrkapi_loggingutil.h"
 
 // A prime number, so that the changed bits lie at all places of their bytes.
 size_t replayStride() { return 499; }
+
+// The fuzzer's own books on rare features, and its look for leaks after each run, would take several times as long as
+// the runs. Leaks are still found at the exit.
+extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
+    static char noEntropy[] = "-entropic=0", noLeaks[] = "-detect_leaks=0";
+    static auto& arguments = *new std::vector<char*>(*argv, *argv + *argc + 1);
+    arguments.insert(arguments.begin() + 1, {noEntropy, noLeaks});
+    *argc += 2;
+    *argv = arguments.data();
+    return 0;
+}
 
 namespace Tarnwell::hostile {
 namespace {
@@ -43,25 +54,45 @@ void readElement(zrkapi_Element* element) {
     }
 }
 
-// Returns when the jobs that are queued have run, and so many generations of those that these queue.
-void drain(EventDispatcherImpl& dispatcher) {
-    struct Marker {
-        void operator()() const {
-            if (numGenerations == 0 ||
-                dispatcher.enqueueOnDispatchQueue(Marker{dispatcher, isDone, numGenerations - 1}))
-                isDone->set_value();
-        }
-        EventDispatcherImpl& dispatcher;
-        std::shared_ptr<std::promise<void>> isDone;
-        int numGenerations;
-    };
-    const auto isDone = std::make_shared<std::promise<void>>();
-    const std::future<void> done = isDone->get_future();
-    Marker{dispatcher, isDone, 4}();
-    done.wait();
-}
-
 }  // namespace
+
+// Keeps a dispatcher's one thread waiting, so that its jobs run between the steps, at the same points in each run.
+class Stage::Gate : public std::enable_shared_from_this<Gate> {
+public:
+    explicit Gate(EventDispatcherImpl* dispatcher) : d_dispatcher(*dispatcher) {}
+
+    void close() {
+        enqueue();
+        d_isClosed.wait();
+    }
+    // Returns when no job is left.
+    void letPass() {
+        if (d_dispatcher.numPendingJobs() == 0) return;
+        d_mayPass.post();
+        d_isClosed.wait();
+    }
+    void openForGood() {
+        d_isOpenForGood = true;
+        d_mayPass.post();
+    }
+
+private:
+    void enqueue() {
+        require(d_dispatcher.enqueueJob([self = shared_from_this()] { self->block(); }) == 0,
+                "A dispatcher takes jobs");
+    }
+    void block() {
+        if (d_dispatcher.numPendingJobs() == 0) {
+            d_isClosed.post();
+            d_mayPass.wait();
+        }
+        if (!d_isOpenForGood) enqueue();
+    }
+
+    EventDispatcherImpl& d_dispatcher;
+    qormt::Semaphore d_isClosed, d_mayPass;
+    std::atomic<bool> d_isOpenForGood = false;
+};
 
 void require(bool condition, const char* what) {
     if (condition) return;
@@ -90,11 +121,7 @@ void Stage::play(const std::function<std::unique_ptr<Stage>()>& makeProgram, std
         (setenv("ZRKAPI_LOGLEVEL", "OFF", false), LoggingUtil::initialize(), true);
     network::run([&] {
         const std::unique_ptr<Stage> stage = makeProgram();
-        stage->start();
-        stage->behaveWell();
-        require(stage->inner().state() == SessionImpl::STARTED, "The session starts");
-        stage->setScene();
-        stage->settle();
+        stage->begin();
         std::string_view steps(reinterpret_cast<const char*>(bytes.data()), bytes.size());
         for (int count = 0; count < MAX_STEPS && !steps.empty();) {
             if (!stage->step(&steps)) continue;
@@ -103,6 +130,16 @@ void Stage::play(const std::function<std::unique_ptr<Stage>()>& makeProgram, std
         }
         stage->end();
     });
+}
+
+void Stage::begin() {
+    start();
+    d_gate = std::make_shared<Gate>(inner().context().internalDispatcher.get());
+    d_gate->close();
+    behaveWell();
+    require(inner().state() == SessionImpl::STARTED, "The session starts");
+    setScene();
+    settle();
 }
 
 bool Stage::step(std::string_view* steps) {
@@ -141,6 +178,7 @@ void Stage::behaveWell() {
 void Stage::end() {
     stop();
     settle();
+    d_gate->openForGood();
     d_scheduler->stop();
     inner().stop(false);
     readEvents();
@@ -151,7 +189,7 @@ void Stage::settle() {
     d_servers->deliver();
     do {
         d_scheduler->dispatcher()->waitUntilIdle();
-        drain(*inner().context().internalDispatcher);
+        d_gate->letPass();
         readEvents();
     } while (d_servers->deliver());
 }

@@ -63,7 +63,10 @@ protected:
     zrkapi_Identity* identity() const { return d_identity.get(); }  // the last one
 
 private:
+    class Gate;
+
     static void play(const std::function<std::unique_ptr<Stage>()>& makeProgram, std::span<const uint8_t> steps);
+    void begin();
     bool step(std::string_view* steps);
     bool actAsAnyProgram(char letter);
     void end();
@@ -76,6 +79,7 @@ private:
     const std::shared_ptr<qenmt::TimerEventScheduler> d_scheduler = std::make_shared<qenmt::TimerEventScheduler>();
     qenmt::TestTimeSource d_time{d_scheduler->dispatcher()};
     SessionImpl::Settings d_settings;
+    std::shared_ptr<Gate> d_gate;  // of the session's internal dispatcher
 
     std::shared_ptr<zrkapi_Identity> d_identity;
     zrkapi_CorrelationId d_lastId{};
