@@ -17,6 +17,7 @@ using apimsg::MessageProlog;
 using apimsg::MessageType;
 using qenbb::Blob;
 using qormt::LockGuard;
+using qormt::Patience;
 using qormt::SpinningLockGuard;
 using qutl::Severity;
 
@@ -199,7 +200,7 @@ PlatformProxy::ConnectionType PlatformConnection::connectionType() const {
 
 int PlatformConnection::sendMessage(const MessageProlog& header, const Blob& payload,
                                     const ConnectionContext& context) {
-    SpinningLockGuard guard(d_mutex);  // so that no other connection takes the place of this one meanwhile
+    SpinningLockGuard guard(d_mutex, Patience::BRIEF);  // so that no other connection takes the place of this one meanwhile
     return isCurrent(context) ? d_transport->sendMessage(header, payload) : ENDED;
 }
 
@@ -207,7 +208,7 @@ int PlatformConnection::sendRequest(MessageProlog* header, const Blob& payload,
                                     PlatformProxy::ResponseCallback callback, int* requestId,
                                     const ConnectionContext& context) {
     const auto request = std::make_shared<Request>(Request{std::move(callback)});  // not destroyed under the lock
-    SpinningLockGuard guard(d_mutex);
+    SpinningLockGuard guard(d_mutex, Patience::BRIEF);
     if (!isCurrent(context)) return ENDED;
     if (d_state != STARTED) {
         return fail(ZRKAPI_ERROR_IO_ERROR, "Cannot sendRequest when Connection is not started");
@@ -263,7 +264,7 @@ void PlatformConnection::dropWaitingRequest(int requestId, const ConnectionConte
 
 PlatformConnection::RequestRef PlatformConnection::findRequest(int requestId, bool isFinal, bool isComplete) {
     RequestRef request;
-    SpinningLockGuard guard(d_mutex);
+    SpinningLockGuard guard(d_mutex, Patience::BRIEF);
     const int rc = isFinal ? d_requests->remove(requestId, &request) : d_requests->find(requestId, &request);
     if (rc == 0 && request && isComplete && std::exchange(request->holdsPlace, false)) {
         d_limit.requestCompleted();

@@ -15,6 +15,7 @@ using apimsg::MessageProlog;
 using apimsg::OptionType;
 using qenbb::Blob;
 using qormt::LockGuard;
+using qormt::Patience;
 using qormt::SpinningLockGuard;
 using qutl::Severity;
 
@@ -144,7 +145,7 @@ int RequestProviderImpl::send(std::span<const RequestPart> parts, const OwnedCor
     if (qutl::isWanted(d_category, Severity::DEBUG)) request->sendTime = d_timerScheduler->now();
 
     RequestPtr spent;
-    SpinningLockGuard guard(d_mutex);
+    SpinningLockGuard guard(d_mutex, Patience::BRIEF);
     if (d_state != RUNNING) return -1;
     if (!d_spent.empty()) {
         spent = std::move(d_spent.back());
@@ -300,7 +301,7 @@ void RequestProviderImpl::handleResponse(const RequestPtr& request, size_t index
                                          RequestResult::Type result, const MessageProlog& header, const Blob& payload,
                                          int requestId) {
     Remains remains;
-    SpinningLockGuard guard(d_mutex);
+    SpinningLockGuard guard(d_mutex, Patience::BRIEF);
     if (!request || request->hasEnded) {
         ZRK_LOG_TO(d_category, DEBUG) << about(requestId, LogMessage() << "Cannot find request for incoming response.");
         return;
@@ -440,7 +441,7 @@ void RequestProviderImpl::call(Request& request, RequestResult::Type result, con
     } catch (const std::exception& exception) {
         ZRK_LOG_TO(d_category, ERROR) << about(request.id, LogMessage() << "Response is lost: " << exception.what());
     }
-    qormt::lockSpinning(d_mutex);
+    qormt::lockSpinning(d_mutex, Patience::BRIEF);
     d_callingThreads.erase(std::ranges::find(d_callingThreads, std::this_thread::get_id()));
     request.isInCallback = false;
     if (d_state != RUNNING) d_progress.broadcast();

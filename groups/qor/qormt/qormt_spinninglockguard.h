@@ -7,8 +7,12 @@
 
 namespace Tarnwell::qormt {
 
-inline void lockSpinning(Mutex& mutex) ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS {
-    for (int numPauses = 32; numPauses <= 1024; numPauses *= 2) {
+// How long a thread stands back at last, in pauses of the processor. It is brief for a mutex under which somebody may
+// wake another thread: where cores are few that one takes the holder's, and would spin while the holder can't go on.
+enum class Patience { BRIEF = 64, LONG = 1024 };
+
+inline void lockSpinning(Mutex& mutex, Patience patience) ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS {
+    for (int numPauses = 32; numPauses <= static_cast<int>(patience); numPauses *= 2) {
         if (mutex.tryLock()) return;
         for (int i = 0; i < numPauses; ++i) __builtin_ia32_pause();
     }
@@ -17,8 +21,8 @@ inline void lockSpinning(Mutex& mutex) ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS 
 
 class SCOPED_CAPABILITY SpinningLockGuard {
 public:
-    explicit SpinningLockGuard(Mutex& mutex) ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS : d_mutex(&mutex) {
-        lockSpinning(mutex);
+    explicit SpinningLockGuard(Mutex& mutex, Patience patience = Patience::LONG) ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS : d_mutex(&mutex) {
+        lockSpinning(mutex, patience);
     }
     ~SpinningLockGuard() RELEASE() NO_THREAD_SAFETY_ANALYSIS {
         if (d_mutex) d_mutex->unlock();
