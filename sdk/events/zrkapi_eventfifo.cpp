@@ -3,11 +3,13 @@
 namespace Tarnwell {
 
 void EventFifo::pushBack(Ref<EventImpl> event) {
-    {
-        qormt::LockGuard guard(d_mutex);
-        d_events.push_back(std::move(event));
-    }
-    d_notEmpty.signal();
+    pushBackQuietly(std::move(event));
+    wakeReader();
+}
+
+void EventFifo::pushBackQuietly(Ref<EventImpl> event) {
+    qormt::LockGuard guard(d_mutex);
+    d_events.push_back(std::move(event));
 }
 
 void EventFifo::pushFront(Ref<EventImpl> event) {

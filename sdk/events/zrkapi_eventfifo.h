@@ -18,6 +18,10 @@ public:
     virtual void pushBack(Ref<EventImpl> event);
     virtual void pushFront(Ref<EventImpl> event);
 
+    // pushBack in two steps, for who holds a lock that the reader will want: he wakes it when he has unlocked.
+    void pushBackQuietly(Ref<EventImpl> event);
+    void wakeReader() { d_notEmpty.signal(); }
+
     // From now on nobody waits: an empty queue gives none.
     void close();
     bool isClosed();

@@ -54,7 +54,9 @@ void EventQueueImpl::pushBackFor(const void* request, Ref<EventImpl> event, bool
     const auto found = d_pendingRequests.find(request);
     if (found == d_pendingRequests.end()) return;
     if (isLast) removed = d_pendingRequests.extract(found);
-    if (!d_isClosed) d_events.pushBack(std::move(event));
+    if (!d_isClosed) d_events.pushBackQuietly(std::move(event));
+    guard.unlock();
+    d_events.wakeReader();
 }
 
 }  // namespace Tarnwell

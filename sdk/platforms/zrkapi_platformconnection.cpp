@@ -200,7 +200,8 @@ PlatformProxy::ConnectionType PlatformConnection::connectionType() const {
 
 int PlatformConnection::sendMessage(const MessageProlog& header, const Blob& payload,
                                     const ConnectionContext& context) {
-    SpinningLockGuard guard(d_mutex, Patience::BRIEF);  // so that no other connection takes the place of this one meanwhile
+    SpinningLockGuard guard(d_mutex,
+                            Patience::BRIEF);  // so that no other connection takes the place of this one meanwhile
     return isCurrent(context) ? d_transport->sendMessage(header, payload) : ENDED;
 }
 

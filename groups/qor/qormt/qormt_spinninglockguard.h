@@ -21,7 +21,8 @@ inline void lockSpinning(Mutex& mutex, Patience patience) ACQUIRE(mutex) NO_THRE
 
 class SCOPED_CAPABILITY SpinningLockGuard {
 public:
-    explicit SpinningLockGuard(Mutex& mutex, Patience patience = Patience::LONG) ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS : d_mutex(&mutex) {
+    explicit SpinningLockGuard(Mutex& mutex, Patience patience = Patience::LONG)
+        ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS : d_mutex(&mutex) {
         lockSpinning(mutex, patience);
     }
     ~SpinningLockGuard() RELEASE() NO_THREAD_SAFETY_ANALYSIS {
