@@ -38,7 +38,7 @@ void require(int code) {
 
 void awaitTicks() {
     for (const std::atomic<int>& count : s_numTicks) {
-        for (const int enough = count + ENOUGH_TICKS; count <= enough;) std::this_thread::yield();
+        for (const int enough = count + ENOUGH_TICKS; count <= enough;) usleep(200);
     }
 }
 
