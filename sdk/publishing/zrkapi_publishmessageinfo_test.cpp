@@ -118,6 +118,16 @@ TEST_F(FlatMessage, writesTheSameFieldsForValuesThatNeedNoConversion) {
     EXPECT_EQ(bodyOf(event.encode()), "700c1005 00000000 00000001");
 }
 
+TEST_F(FlatMessage, takesDatesAndNamesFromTheFormatter) {
+    const TestEvent event = begin("Flat");
+    const zrkapi_HighPrecisionDatetime value = moment("2023-02-28T13:45:30.250+01:00");
+    ASSERT_EQ(zrkapi_EventFormatter_setValueDatetime(event, "date", nullptr, &value.datetime), 0);
+    ASSERT_EQ(zrkapi_EventFormatter_setValueHighPrecisionDatetime(event, "moment", nullptr, &value), 0);
+    ASSERT_EQ(zrkapi_EventFormatter_setValueFromName(event, "side", nullptr, Name("SELL")), 0);
+    EXPECT_THAT(event.read(),
+                ElementsAre("Flat = { date = 2023-02-28 moment = 2023-02-28T13:45:30.250+01:00 side = SELL }"));
+}
+
 TEST_F(FlatMessage, hasAWholeHeaderThatGrowsWithIt) {
     const TestEvent event = begin("Flat");
     EXPECT_EQ(hex(event.encode(7)), "ffffffff fffffffe 00000000 04090001 000000f5 00000007 00000000 00000000 00000000");
@@ -257,4 +267,33 @@ TEST_F(NestedMessage, hasNoBytesWhereAValueHasNone) {
     ASSERT_EQ(set(event, "moment", moment("2023-13-01T00:00:00")), 0);
     EXPECT_EQ(event.encode(), "");
     EXPECT_STREQ(zrkapi_getLastErrorDescription(1), "BER encoding error for publish event");
+}
+
+TEST_F(NestedMessage, takesEveryKindOfValueIntoAnArray) {
+    const zrkapi_HighPrecisionDatetime when = moment("2023-02-28T13:45:30.250+01:00");
+    const struct {
+        const char* type;
+        std::function<int(zrkapi_EventFormatter*)> append;
+        const char* read;
+    } cases[] = {
+        {"Boolean", [](auto* to) { return zrkapi_EventFormatter_appendValueBool(to, 2); }, "true"},
+        {"Char", [](auto* to) { return zrkapi_EventFormatter_appendValueChar(to, 'x'); }, "'x'"},
+        {"Int64", [](auto* to) { return zrkapi_EventFormatter_appendValueInt64(to, 4294967297); }, "4294967297"},
+        {"Float32", [](auto* to) { return zrkapi_EventFormatter_appendValueFloat32(to, 1.5f); }, "1.500000"},
+        {"Side", [](auto* to) { return zrkapi_EventFormatter_appendValueFromName(to, Name("SELL")); }, "SELL"},
+        {"Datetime", [&](auto* to) { return zrkapi_EventFormatter_appendValueDatetime(to, &when.datetime); },
+         "2023-02-28T13:45:30.250+01:00"},
+        {"Datetime", [&](auto* to) { return zrkapi_EventFormatter_appendValueHighPrecisionDatetime(to, &when); },
+         "2023-02-28T13:45:30.250+01:00"}};
+    for (const auto& [type, append, read] : cases) {
+        constexpr std::string_view sizes = R"("sizes" type="Int32")";
+        std::string definition(testPublisherDefinition);
+        definition.replace(definition.find(sizes), sizes.size(), R"("values" type=")"s + type + '"');
+        const Ref<ServiceImpl> withArray = makeTestService("//test/ticks", definition);
+        const TestEvent event(withArray);
+        ASSERT_EQ(zrkapi_EventFormatter_appendMessage(event, "Book", nullptr, makeTestTopic(withArray).get()), 0);
+        ASSERT_EQ(zrkapi_EventFormatter_pushElement(event, "values", nullptr), 0);
+        EXPECT_EQ(append(event), 0) << type;
+        EXPECT_THAT(event.read(), ElementsAre("Book = { values[] = { "s + read + " } }"));
+    }
 }

@@ -71,9 +71,9 @@ inline constexpr std::string_view testPublisherDefinition = R"(<definition>
   </schema>
 </definition>)";
 
-inline Ref<ServiceImpl> makeTestService(const char* name) {
+inline Ref<ServiceImpl> makeTestService(const char* name, std::string_view xml = testPublisherDefinition) {
     apisvsch::ServiceDefinition definition;
-    if (qutxml::Decoder().decode(testPublisherDefinition, &definition) != 0) std::abort();
+    if (qutxml::Decoder().decode(xml, &definition) != 0) std::abort();
     const Ref<ServiceImpl> service = MetadataManagerUtil::createServiceFromDefinition(name, definition);
     service->registeredForPublishing = true;
     return service;
