@@ -95,14 +95,30 @@ std::unique_ptr<StandIn> Market::serveFeed(Pace* pace) const {
                                      isInCluster ? "east" : "");
 }
 
-std::unique_ptr<StandIn> Market::serveOneByOne(const StandIn::Script& act) const {
+std::unique_ptr<StandIn> Market::serveOneByOne() const {
     Prices source(*this, true);
     return std::make_unique<StandIn>(
         [&](Server& server) {
             define(server, &source);
             server.subject<Streams>().answerInParts(1);
-        },
-        act);
+        });
+}
+
+std::unique_ptr<StandIn> Market::serveOneRound(const StandIn::Script& act) const {
+    Prices source(*this, false);
+    const auto prepare = [&](Server& server) {
+        define(server, &source);
+        Tarnwell::apimsg::SubscriptionResponse response;
+        std::string ticks;
+        for (int stream = 0; stream < numStreams; ++stream) {
+            response.subscriptionResult.push_back({topicOf(stream), {}, stream, stream, {}, {}, {}, {}});
+            ticks += ticksOf(*this, &stream, std::identity()).packet();
+        }
+        server.serve({MessageType::SUBSCRIPTION_REQUEST}, [results = Payload(response), ticks](const Packet& request) {
+            request.peer.sendBytes(toBytes(request.answerHeader(MessageType::SUBSCRIPTION_RESPONSE), results) + ticks);
+        });
+    };
+    return std::make_unique<StandIn>(prepare, act);
 }
 
 }  // namespace bench

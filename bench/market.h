@@ -34,10 +34,12 @@ struct Market {
     // The payload of the packet with these ticks, with the stream numbers for ids.
     std::string payload(const int* streams) const;
 
-    // Servers of its streams. One sends the packets when all streams are open; the other answers for each stream in a
-    // packet of its own, and lets a tick follow.
+    // Servers of its streams. The first sends the packets when all streams are open. The second answers for each stream
+    // in a packet of its own, and lets a tick follow. The third expects one request for all streams, and has its answer
+    // ready, with such a tick for each behind it.
     std::unique_ptr<StandIn> serveFeed(Pace* pace) const;
-    std::unique_ptr<StandIn> serveOneByOne(const StandIn::Script& act = nullptr) const;
+    std::unique_ptr<StandIn> serveOneByOne() const;
+    std::unique_ptr<StandIn> serveOneRound(const StandIn::Script& act = nullptr) const;
 };
 
 }  // namespace bench

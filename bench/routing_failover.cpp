@@ -2,7 +2,8 @@
 // fail-over: from the moment at which the first of two servers closes to a tick of each subscription from the second.
 //
 // A session is connected to both servers, and nats.c connects to the second when the first has gone, without a pause.
-// Each of our subscriptions is answered in BER by the simulated network; those of nats.c aren't answered at all.
+// The servers of both have their bytes ready, and write them at once. A session also reads a result for each
+// subscription, and gives the program two status messages of each; nats.c has neither.
 #include "network_server.h"
 #include "receivers.h"
 
@@ -50,14 +51,14 @@ private:
 double failOverOurs(const Market& market) {
     using namespace Tarnwell::network;
     TwoRounds rounds(market);
-    const auto first = market.serveOneByOne([&](Server& server) {
+    const auto first = market.serveOneRound([&](Server& server) {
         while (!rounds.closing()->isWanted) usleep(1000);
         run([&] {
             rounds.closing()->doneAtNs = nowNs();
             server.behave({Behaviour::GONE});
         });
     });
-    const auto second = market.serveOneByOne();
+    const auto second = market.serveOneRound();
     const auto onTick = [&](double sum) { rounds.add(sum); };
     Subscriber subscriber(market, BY_NAME, {first->port(), second->port()}, onTick, 8 * market.numStreams);
     subscriber.subscribe();
@@ -66,8 +67,10 @@ double failOverOurs(const Market& market) {
 
 // As much of a server as nats.c needs: a tick for each subscription, whose subject is the number of its stream.
 void serveNats(const Market& market, const Listener& listener, Closing* closing) {
-    std::vector<std::string> payloads;
-    for (int stream = 0; stream < market.numStreams; ++stream) payloads.push_back(market.payload(&stream));
+    std::vector<std::string> ticks;  // it numbers its subscriptions from 1
+    for (int stream = 0; stream < market.numStreams; ++stream) {
+        ticks.push_back(natsMessage(market.payload(&stream), std::to_string(stream), stream + 1));
+    }
     const int socket = listener.accept(), isOn = 1;
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &isOn, sizeof isOn);
     sendAll(socket, "INFO {\"max_payload\":1024}\r\n");
@@ -81,11 +84,9 @@ void serveNats(const Market& market, const Listener& listener, Closing* closing)
         std::string answers;
         size_t start = 0;
         for (size_t end; (end = heard.find("\r\n", start)) != std::string::npos; start = end + 2) {
-            int stream = 0, id = 0;
-            const std::string line = heard.substr(start, end - start);
+            const std::string_view line(&heard[start], end - start);
             if (line == "PING") answers += "PONG\r\n";
-            if (std::sscanf(line.c_str(), "SUB %d %d", &stream, &id) != 2) continue;
-            answers += natsMessage(payloads[stream], std::to_string(stream), id);
+            if (line.starts_with("SUB ")) answers += ticks.at(std::atoi(&line[4]));
         }
         heard.erase(0, start);
         sendAll(socket, answers);

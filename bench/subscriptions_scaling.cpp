@@ -1,6 +1,8 @@
-// Whether the time grows with the number of subscriptions, and no faster: each scenario beside itself with fewer. A
-// session with a handler, through the exported functions, and a server in another process that answers at once.
+// What a live subscription takes of the heap. And whether the time grows with the number of subscriptions, and no
+// faster: each scenario beside itself with fewer. A session of the shared library with a handler, and a server in
+// another process that answers at once.
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 #include <zrkapi.h>
 
 #include <condition_variable>
@@ -18,6 +20,7 @@ using Tarnwell::network::Server;
 
 enum Road { LEGACY, ROUTED };
 const char* instanceIdFor(Road road) { return road == ROUTED ? "bench" : ""; }
+std::string suffixFor(Road road) { return road == ROUTED ? ", routed/" : ", legacy/"; }
 
 class List {
 public:
@@ -95,7 +98,30 @@ private:
     int64_t d_lastNs[NUM_KINDS] = {};
 };
 
-// Each returns nanoseconds.
+double heapInUse() {
+    const struct mallinfo2 heap = mallinfo2();
+    return double(heap.uordblks + heap.hblkhd);
+}
+
+// When all are active, and their list and their events are gone. What the library's pools have kept of the packets
+// counts too: so it is measured in a new process, whose pools are empty.
+double bytesOfEach(Road road, int count) {
+    const Shared<std::atomic<double>> bytes;
+    const Process process([&] {
+        const StandIn server(nullptr, nullptr, instanceIdFor(road));
+        Subscriber subscriber(server);
+        const double before = heapInUse();
+        subscriber.subscribe(List(0, count));
+        subscriber.await(Subscriber::ACTIVATED, count);
+        subscriber.subscribe(List(count, 1));  // behind its answer, no thread is busy with the others any more
+        subscriber.await(Subscriber::ACTIVATED, count + 1);
+        bytes->store((heapInUse() - before) / count);
+    });
+    while (bytes->load() == 0) usleep(20'000);
+    return bytes->load();
+}
+
+// These return nanoseconds.
 
 // For each topic, until its stream is active.
 double subscribeInOneList(Road road, int count) {
@@ -143,10 +169,18 @@ double loseConnection(Road road, int count) {
 }
 
 const bool s_isRegistered = [] {
+    for (const Road road : {LEGACY, ROUTED}) {
+        const auto measure = [=](benchmark::State& state) {
+            for (auto _ : state) state.counters["bytes"] = bytesOfEach(road, 100'000);
+        };
+        const std::string name = "memory of one of 100,000 subscriptions" + suffixFor(road) + "ours";
+        benchmark::RegisterBenchmark(name.c_str(), measure)->Iterations(1);
+    }
+
     const auto add = [](const std::string& name, double (*run)(Road, int), int count, int fewer) {
         for (const Road road : {LEGACY, ROUTED}) {
             for (const int number : {count, fewer}) {
-                const std::string full = name + (road == LEGACY ? ", legacy/" : ", routed/") +
+                const std::string full = name + suffixFor(road) +
                                          (number == count ? "ours" : "only " + std::to_string(fewer));
                 benchmark::RegisterBenchmark(full.c_str(),
                                              [=](benchmark::State& state) {

@@ -61,11 +61,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto handler = ClusterServiceHandler::create(scene.context, {1, domains, others, makeSubscriptionManager});
     handler->connectionUp(scene.connection);
 
-    const auto record = std::make_shared<const TickDeliveryInfo>(TickDeliveryInfo{others->id, scene.service});
+    const TickDeliveryInfo record{others->id, scene.service};
     for (int time = 0; time < 2; ++time) {
         const auto event = SubscriptionDataEventImpl::create(
             scene.delivery, TestTicks::share({reinterpret_cast<const char*>(data), size}), scene.connection);
-        event->takeLists([&](const auto&) { return TickDeliveryList::create({record}); });
+        event->takeLists([&](const auto&) { return TickDeliveryList::create({&record, 1}); });
         others->publisher(event);
     }
     scene.context.settle();

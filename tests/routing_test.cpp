@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "kit_all.h"
+#include "kit_log.h"
 #include "network_cluster.h"
 #include "network_marketdata.h"
 #include "network_referencedata.h"
@@ -222,6 +223,10 @@ struct ClusterOfThree : testing::Test {
         return texts;
     }
 
+    void routeTo(const char* id) {
+        for (Server* server : {&first, &second, &third}) server->subject<Streams>().routeTo(id);
+    }
+
     // Up to the moment when all is connected and told.
     Messages start() {
         EXPECT_OK(zrkapi_Session_start(session));
@@ -262,9 +267,6 @@ TEST_F(ClusterOfThree, tellsOfInstancesThatJoinAndLeave) {
 
 TEST_F(ClusterOfThree, keepsBothKindsOfSubscriptionThroughTheLossOfInstances) {
     start();
-    const auto routeTo = [&](const char* id) {
-        for (Server* server : {&first, &second, &third}) server->subject<Streams>().routeTo(id);
-    };
     routeTo("p1");
     ASSERT_OK(session.subscribe({{ALDER, 1}}));
     untilQuote(session, first);
@@ -281,6 +283,26 @@ TEST_F(ClusterOfThree, keepsBothKindsOfSubscriptionThroughTheLossOfInstances) {
             EXPECT_EQ(message.id(), 1) << message;
         }
     }
+}
+
+// The log comes before the session, whose parts keep the threshold that they find.
+struct LoggedCluster : Log, ClusterOfThree {
+    LoggedCluster() : Log(ZRKAPI_LOGGING_WARN) {}
+};
+
+TEST_F(LoggedCluster, warnsOfALostStreamOnlyIfItIsUnknown) {
+    start();
+    routeTo("p1");
+    Streams& streams = first.subject<Streams>();
+    ASSERT_OK(session.subscribe({{ALDER, 1}}));
+    const network::Stream stream = streams.awaitStream(ALDER);
+
+    streams.lose(stream);
+    streams.lose(stream);
+    until(session, "SubscriptionTerminated");
+    ASSERT_OK(session.subscribe({{ALDER, 2}}));
+    until(session, "SubscriptionStreamsActivated");  // on the same connection, behind both
+    EXPECT_THAT(recordsWith("SubscriptionLost"), ElementsAre(HasSubstr("unknown data set")));
 }
 
 TEST(ClusterService, neverHoldsUpAStartByBadAnswers) {

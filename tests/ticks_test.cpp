@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "kit_all.h"
+#include "kit_log.h"
 #include "network_marketdata.h"
 
 namespace Tarnwell::kit {
@@ -369,34 +370,6 @@ TEST_P(Ticking, goesOnAfterEveryDamagedPacket) {
         expected += message.text().find("sequence = " + std::to_string(expected)) != std::string::npos;
     }
 }
-
-// The log of the library, from a severity on, while it lives.
-class Log {
-public:
-    explicit Log(int severity) {
-        s_current = this;
-        EXPECT_OK(zrkapi_Logging_registerCallback(note, severity));
-    }
-    ~Log() { zrkapi_Logging_registerCallback(nullptr, ZRKAPI_LOGGING_OFF); }
-
-    Strings recordsWith(const std::string& text) {
-        const std::lock_guard lock(d_mutex);
-        Strings found;
-        std::ranges::copy_if(d_records, std::back_inserter(found),
-                             [&](const auto& each) { return each.find(text) != each.npos; });
-        return found;
-    }
-
-private:
-    static void note(uint64_t, int, zrkapi_Datetime, const char*, const char* message) {
-        const std::lock_guard lock(s_current->d_mutex);
-        s_current->d_records.push_back(message);
-    }
-
-    static inline Log* s_current;
-    std::mutex d_mutex;
-    Strings d_records;
-};
 
 TEST(Tick, showsItsFieldsInTheLogAndItsFaultsOnceAMinute) {
     Log log(ZRKAPI_LOGGING_TRACE);  // before the session, whose parts keep the threshold that they find

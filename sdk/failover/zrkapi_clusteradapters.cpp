@@ -35,10 +35,11 @@ public:
 
     void processMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
                         const ConnectionContext& connection) override {
+        if (!d_hasSubscribed) return;
         switch (header.messageType()) {
             case apimsg::MessageType::SUBSCRIPTION_DATA:
                 // Every tick of the session comes by: it must not become a second event, nor wake the dispatcher.
-                if (!d_hasSubscribed || !d_manager->hasStreamIn(payload, connection)) return;
+                if (!d_manager->hasStreamIn(payload, connection)) return;
                 return d_manager->processSubscriptionDataMessage(payload, connection);
             case apimsg::MessageType::SUBSCRIPTION_LOST:
                 return d_manager->processSubscriptionLostMessage(header, payload, connection);
@@ -72,7 +73,7 @@ ClusterAdapters::subscriptionManager(const SessionContext& context, const Subscr
                                                     .serviceManager = settings.serviceManager,
                                                     .serviceAvailabilityMap = settings.serviceAvailabilityMap,
                                                     .pointOfPresenceIdList = settings.pointOfPresenceIdList,
-                                                    .pointOfPresenceIdMap = settings.pointOfPresenceIdMap});
+                                                    .pointOfPresenceIdMap = settings.pointOfPresenceIdMap, .overhearsOtherStreams = true});
     };
 }
 

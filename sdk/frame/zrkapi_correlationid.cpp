@@ -1,29 +1,35 @@
 #include "zrkapi_correlationid.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 
 #include "zrkapi_export.h"
 
 namespace Tarnwell {
+namespace {
 
-struct OwnedCorrelationId::Hold {
-    explicit Hold(const zrkapi_ManagedPointer& source) : pointer(source) {
-        source.manager(&pointer, &source, ZRKAPI_POINTER_COPY);
-    }
-    ~Hold() {
-        if (pointer.manager) pointer.manager(&pointer, nullptr, ZRKAPI_POINTER_DESTROY);
-    }
+bool isBarePointer(const zrkapi_ManagedPointer& pointer) {
+    return !pointer.manager && std::ranges::none_of(pointer.userData, [](const auto& data) { return data.pointerValue; });
+}
 
-    zrkapi_ManagedPointer pointer;
-};
+}  // namespace
 
-OwnedCorrelationId::OwnedCorrelationId(const zrkapi_CorrelationId& id) : d_id(id) {
+OwnedCorrelationId::Hold::Hold(const zrkapi_ManagedPointer& source) : pointer(source) {
+    if (source.manager) source.manager(&pointer, &source, ZRKAPI_POINTER_COPY);
+}
+
+OwnedCorrelationId::Hold::~Hold() {
+    if (pointer.manager) pointer.manager(&pointer, nullptr, ZRKAPI_POINTER_DESTROY);
+}
+
+OwnedCorrelationId::OwnedCorrelationId(const zrkapi_CorrelationId& id) : d_value(id.value.intValue) {
     alignas(8) static std::atomic<uint64_t> lastUse{0};
     d_use = lastUse.fetch_add(1, std::memory_order_relaxed) + 1;
-    if (id.valueType != ZRKAPI_CORRELATION_POINTER || !id.value.pointerValue.manager) return;
-    d_hold = std::make_shared<Hold>(id.value.pointerValue);
-    d_id.value.pointerValue = d_hold->pointer;
+    std::memcpy(&d_bitFields, &id, sizeof d_bitFields);
+    if (id.valueType == ZRKAPI_CORRELATION_POINTER && !isBarePointer(id.value.pointerValue)) {
+        d_hold = make<Hold>(id.value.pointerValue);
+    }
 }
 
 zrkapi_CorrelationId CorrelationIdUtil::generate(unsigned size) {

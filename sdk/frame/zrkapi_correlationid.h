@@ -6,30 +6,46 @@
 
 #include <zrkapi.h>
 
+#include <cstring>
 #include <functional>
 #include <memory>
 #include <span>
 #include <string>
 #include <utility>
 
+#include "zrkapi_counted.h"
+
 namespace Tarnwell {
 
+// Half the size of the plain record, as subscriptions keep several copies and every message has one.
 class OwnedCorrelationId {
 public:
     OwnedCorrelationId() = default;
     OwnedCorrelationId(const zrkapi_CorrelationId& id);
 
-    operator const zrkapi_CorrelationId&() const { return d_id; }
+    operator zrkapi_CorrelationId() const {
+        zrkapi_CorrelationId id{};
+        std::memcpy(&id, &d_bitFields, sizeof d_bitFields);
+        id.value.intValue = d_value;
+        if (d_hold) id.value.pointerValue = d_hold->pointer;
+        return id;
+    }
 
     // An application may use an id again as soon as it has cancelled it: this tells the new use from the old one.
     bool isCopyOf(const OwnedCorrelationId& other) const { return d_use == other.d_use; }
 
 private:
-    struct Hold;
+    struct Hold : Counted {
+        explicit Hold(const zrkapi_ManagedPointer& source);
+        ~Hold() override;
 
-    zrkapi_CorrelationId d_id{};
+        zrkapi_ManagedPointer pointer;
+    };
+
+    uint32_t d_bitFields = 0;
+    Ref<Hold> d_hold;  // only for a pointer that comes with a manager or with data for one
+    uint64_t d_value = 0;
     uint64_t d_use = 0;
-    std::shared_ptr<const Hold> d_hold;  // only where the id has a manager
 };
 
 // What tells one correlation id from another: the key of maps.
@@ -39,11 +55,11 @@ struct CorrelationKey {
           classId(id.classId),
           value(id.valueType == ZRKAPI_CORRELATION_POINTER ? reinterpret_cast<uintptr_t>(id.value.pointerValue.pointer)
                                                            : id.value.intValue) {}
-    CorrelationKey(const OwnedCorrelationId& id) : CorrelationKey(static_cast<const zrkapi_CorrelationId&>(id)) {}
+    CorrelationKey(const OwnedCorrelationId& id) : CorrelationKey(static_cast<zrkapi_CorrelationId>(id)) {}
     bool operator==(const CorrelationKey&) const = default;
 
     struct Hash {
-        size_t operator()(const CorrelationKey& key) const { return std::hash<uint64_t>()(key.value); }
+        size_t operator()(const CorrelationKey& key) const noexcept { return std::hash<uint64_t>()(key.value); }
     };
 
     unsigned valueType;

@@ -56,6 +56,19 @@ TEST(CorrelationId, isKnownByTypeClassAndValue) {
     EXPECT_EQ(pointerKey, CorrelationKey(pointer));
 }
 
+TEST(CorrelationId, comesBackAsItWasGiven) {
+    zrkapi_CorrelationId withData = makeId(ZRKAPI_CORRELATION_POINTER, 3, 0x1000);
+    withData.value.pointerValue.userData[3].intValue = 5;
+    for (const zrkapi_CorrelationId& id :
+         {makeId(ZRKAPI_CORRELATION_INT, 0xFFFF, UINT64_MAX), CorrelationIdUtil::generate(56),
+          makeId(ZRKAPI_CORRELATION_POINTER, 3, 0x1000), withData, makeManaged(&s_holds)}) {
+        const zrkapi_CorrelationId back = OwnedCorrelationId(id);
+        EXPECT_EQ(CorrelationKey(back), CorrelationKey(id));
+        EXPECT_EQ(back.size, id.size);
+        EXPECT_EQ(std::memcmp(&back.value, &id.value, sizeof id.value), 0);
+    }
+}
+
 TEST(CorrelationId, theManagerSeesADestroyForEveryCopy) {
     const zrkapi_CorrelationId id = makeManaged(&s_holds);
     {

@@ -22,7 +22,11 @@ bool SubscriptionStringUtil::isValidSubscriptionString(std::string_view text) {
 std::string SubscriptionStringUtil::normalizeTopic(std::string_view topic, std::string_view defaultService,
                                                    std::string_view defaultPrefix) {
     if (topic.starts_with("//")) return std::string(topic);
-    return std::string(defaultService).append(topic.starts_with('/') ? "" : defaultPrefix).append(topic);
+    if (topic.starts_with('/')) defaultPrefix = "";
+    std::string result;
+    result.reserve(defaultService.size() + defaultPrefix.size() + topic.size());  // it lasts as long as its subscription
+    result.append(defaultService).append(defaultPrefix).append(topic);
+    return result;
 }
 
 }  // namespace Tarnwell

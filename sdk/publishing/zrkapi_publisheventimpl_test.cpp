@@ -18,7 +18,8 @@ struct Events : testing::Test {
 
     const std::shared_ptr<PendingRecapRequestsMap> pending = std::make_shared<PendingRecapRequestsMap>();
     const OwnedCorrelationId recapId = RecapCorrelationIdUtil::create([](uint64_t) {}, pending);
-    const zrkapi_CorrelationId* const id = &static_cast<const zrkapi_CorrelationId&>(recapId);
+    const zrkapi_CorrelationId plainId = recapId;
+    const zrkapi_CorrelationId* const id = &plainId;
 
     Events() {
         service->adminServiceHolder = holder;

@@ -350,7 +350,7 @@ TEST(SessionImpl, cancelsRunsOfIdsWithTheirOwners) {
     const auto makeOwner = [&](char name) {
         return std::make_shared<Canceller>([&, name](std::span<const OwnedCorrelationId> ids) {
             calls += name;
-            for (const zrkapi_CorrelationId& id : ids) calls += std::to_string(id.value.intValue);
+            for (const zrkapi_CorrelationId id : ids) calls += std::to_string(id.value.intValue);
         });
     };
     const auto a = makeOwner('a'), b = makeOwner('b');

@@ -42,7 +42,7 @@ int SessionOperations::cancel(std::span<const zrkapi_CorrelationId> ids) {
     const auto endRun = [&] {
         if (owner) (*owner)(std::span(taken).subspan(std::exchange(runStart, taken.size())));
     };
-    for (const zrkapi_CorrelationId& id : ids) {
+    for (const zrkapi_CorrelationId id : ids) {
         std::optional<CorrelationRegistry::Entry> entry = registry().take(id);
         if (!entry) continue;
         if (entry->canceller != owner) endRun();
@@ -147,7 +147,7 @@ int SessionOperations::subscribe(const SubscriptionListImpl& list, const Ref<Use
 
     // A list may be subscribed to again and again: each time is a use of its own of the ids.
     SubscriptionListImpl used = list;
-    for (auto& entry : used.entries) entry.id = static_cast<const zrkapi_CorrelationId&>(entry.id);
+    for (auto& entry : used.entries) entry.id = static_cast<zrkapi_CorrelationId>(entry.id);
 
     SubscriptionManager& subscriptions = d_parts.subscriptionManager();
     const std::lock_guard guard(d_mutex);

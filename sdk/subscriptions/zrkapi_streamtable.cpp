@@ -1,5 +1,7 @@
 #include "zrkapi_streamtable.h"
 
+#include <algorithm>
+
 #include "qutl_log.h"
 #include "zrkapi_labelutil.h"
 
@@ -15,54 +17,59 @@ void trace(const char* action, const DataSetInfo::Stream& stream) {
                           .addAttribute(LabelUtil::streamHandleLabel(stream.handle));
 }
 
-bool isLogged(const DataSetInfo& dataSet) { return dataSet.tickDeliveryInfo && dataSet.service->secureLogger; }
+bool isLogged(const DataSetInfo& dataSet) { return dataSet.isDelivered && dataSet.service->secureLogger; }
 
-std::span<const DataSetPtr> find(const auto& index, const SubscriptionRegistryStreamId& key) {
-    const auto found = index.find(key);
-    if (found == index.end()) return {};
-    return found->second;
+DataSets find(const auto& index, const SubscriptionRegistryStreamId& key) {
+    const auto [begin, end] = index.equal_range(key);
+    DataSets found(begin, end);
+    std::ranges::sort(found, {}, &DataSetInfo::dataSetId);
+    return found;
 }
 
-void remove(auto* index, const SubscriptionRegistryStreamId& key, const DataSetPtr& dataSet) {
-    const auto found = index->find(key);
-    std::erase(found->second, dataSet);
-    if (found->second.empty()) index->erase(found);
+void remove(auto* index, const DataSetPtr& dataSet) {
+    const auto [begin, end] = index->equal_range(dataSet);
+    index->erase(std::find(begin, end, dataSet));
 }
 
 }  // namespace
 
 void StreamTable::insertDataSet(const DataSetPtr& dataSet) {
-    const ConnectionContext& connection = *dataSet->connection;
     trace("Insert data set into", *dataSet->stream);
-    d_byId[{dataSet->stream->id, connection}].push_back(dataSet);
-    d_byHandle[{dataSet->stream->handle, connection}].push_back(dataSet);
-    ++d_numOnConnection[connection];
+    d_byId.insert(dataSet);
+    d_byHandle.insert(dataSet);
+    ++d_numOnConnection[*dataSet->connection];
     d_numLogged += isLogged(*dataSet);
 }
 
 void StreamTable::removeDataSet(const DataSetPtr& dataSet) {
     const ConnectionContext& connection = *dataSet->connection;
     trace("Remove data set from", *dataSet->stream);
-    remove(&d_byId, {dataSet->stream->id, connection}, dataSet);
-    remove(&d_byHandle, {dataSet->stream->handle, connection}, dataSet);
+    remove(&d_byId, dataSet);
+    remove(&d_byHandle, dataSet);
     if (--d_numOnConnection[connection] == 0) d_numOnConnection.erase(connection);
     d_numLogged -= isLogged(*dataSet);
 }
 
-std::span<const DataSetPtr> StreamTable::findByStreamId(const SubscriptionRegistryStreamId& stream) const {
+DataSets StreamTable::findByStreamId(const SubscriptionRegistryStreamId& stream) const {
     return find(d_byId, stream);
 }
 
-std::span<const DataSetPtr> StreamTable::findByStreamHandle(int64_t handle, const ConnectionContext& connection) const {
+DataSets StreamTable::findByStreamHandle(int64_t handle, const ConnectionContext& connection) const {
     return find(d_byHandle, {handle, connection});
+}
+
+bool StreamTable::hasStreamId(const SubscriptionRegistryStreamId& stream) const { return d_byId.contains(stream); }
+
+bool StreamTable::hasStreamHandle(int64_t handle, const ConnectionContext& connection) const {
+    return d_byHandle.contains(Key(handle, connection));
 }
 
 TickDeliveryListPtr StreamTable::deliveryListOf(const SubscriptionRegistryStreamId& stream) const {
     TickDeliveryList::Records records;
     for (const DataSetPtr& dataSet : findByStreamId(stream)) {
-        if (dataSet->tickDeliveryInfo) records.push_back(dataSet->tickDeliveryInfo);
+        if (dataSet->isDelivered) records.push_back(dataSet->tickDeliveryInfo());
     }
-    return TickDeliveryList::create(std::move(records));
+    return TickDeliveryList::create(records);
 }
 
 }  // namespace Tarnwell

@@ -29,6 +29,7 @@ SubscriptionOutbox SubscriptionEngine::finishStep() {
         sendQueuedResubscriptions(subscriptions, "openToResubscribePendingCb");
     }
     d_reporter.publish();
+    if (d_requests.empty() && d_requests.bucket_count() > 1000) d_requests.rehash(0);  // after a long list
     return std::exchange(d_outbox, {});
 }
 
@@ -165,24 +166,15 @@ Bundler::ResultCallbacks SubscriptionEngine::makeResultCallbacks() const {
 
 void SubscriptionEngine::registerDataSet(const DataSetPtr& dataSet, const Stream& stream) {
     dataSet->stream = stream;
-    if (const SubscriptionInfo& subscription = *dataSet->subscription; !subscription.snapshotContext) {
-        const auto& [uts, filter, transform, permissions] = dataSet->description;
-        TickDeliveryInfo record{subscription.correlationId, dataSet->service, permissions};
-        if (filter) record.permittedEventIds = filter->permittedEventIds;
-        if (transform && transform->fieldIdWhitelist) {
-            record.permittedFieldIds = transform->fieldIdWhitelist->permittedFieldIds;
-        }
-        dataSet->tickDeliveryInfo = std::make_shared<const TickDeliveryInfo>(std::move(record));
-        d_reporter.startDelivery(*dataSet);
-    }
+    dataSet->isDelivered = !dataSet->subscription->snapshotContext;
+    if (dataSet->isDelivered) d_reporter.startDelivery(*dataSet);
     d_streams.insertDataSet(dataSet);
 }
 
 void SubscriptionEngine::unregisterDataSet(const DataSetPtr& dataSet) {
     if (!dataSet->stream) return;
     d_streams.removeDataSet(dataSet);
-    if (dataSet->tickDeliveryInfo) d_reporter.endDelivery(*dataSet);
-    dataSet->tickDeliveryInfo = nullptr;
+    if (std::exchange(dataSet->isDelivered, false)) d_reporter.endDelivery(*dataSet);
     dataSet->stream.reset();
 }
 
@@ -203,8 +195,7 @@ void SubscriptionEngine::sendCloses() {
         // A handle that several data sets were given is closed with the last of them, and once.
         std::unordered_set<int64_t> seen;
         std::erase_if(handles, [&, isOnlyOne = handles.size() == 1](int64_t handle) {
-            return !d_streams.findByStreamHandle(handle, connection).empty() ||
-                   (!isOnlyOne && !seen.insert(handle).second);
+            return d_streams.hasStreamHandle(handle, connection) || (!isOnlyOne && !seen.insert(handle).second);
         });
         if (handles.empty()) continue;
 

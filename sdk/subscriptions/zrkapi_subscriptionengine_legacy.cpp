@@ -10,10 +10,7 @@ namespace {
 using enum OperationType;
 
 DataSetPtr makeDataSet(SubscriptionInfo* subscription, const std::string& uts, const ConnectionContext& connection) {
-    apimsg::DataSet description;
-    (void)description.uts.set(uts);  // every text is valid
-    const auto dataSet =
-        std::make_shared<DataSetInfo>(subscription, subscription->requestInfo.service, std::move(description));
+    const auto dataSet = std::make_shared<DataSetInfo>(subscription, subscription->requestInfo, uts);
     dataSet->connection = connection;
     return dataSet;
 }

@@ -110,7 +110,7 @@ bool SubscriptionEngine::processRecaps(const apimsg::SubscriptionDataPayload& pa
         if (!ticks.event().isRecapTick()) continue;
         templates.clear();
         for (const DataSetPtr& dataSet : d_streams.findByStreamId({ticks.event().streamId(), connection})) {
-            dataSet->tickDeliveryInfo ? void(isForOthers = true) : templates.push_back(dataSet);
+            dataSet->isDelivered ? void(isForOthers = true) : templates.push_back(dataSet);
         }
         for (const DataSetPtr& dataSet : templates) {
             if (dataSet->stream) processSnapshotRecapTick(*dataSet, payload, ticks.event());

@@ -33,16 +33,19 @@ bool mayStartUpdate(OngoingUpdateType current, OngoingUpdateType requested) {
 
 std::string_view SubscriptionRequestInfo::serviceName() const { return SubscriptionStringUtil::serviceName(*topic); }
 
-DataSetInfo::DataSetInfo(SubscriptionInfo* subscription, Ref<ServiceImpl> service, apimsg::DataSet description)
-    : subscription(subscription),
-      service(std::move(service)),
-      description(std::move(description)),
-      dataSetId(std::to_string(++s_numDataSets)) {}
+DataSetInfo::DataSetInfo(SubscriptionInfo* subscription, Ref<ServiceImpl> service, SharedText uts)
+    : subscription(subscription), service(std::move(service)), sharedUts(std::move(uts)), dataSetId(++s_numDataSets) {}
+
+DataSetInfo::DataSetInfo(SubscriptionInfo* subscription, const SubscriptionRequestInfo& request, const std::string& uts)
+    : DataSetInfo(subscription, request.service,
+                  uts == *request.topic ? request.topic : std::make_shared<const std::string>(uts)) {}
 
 DataSetPtr DataSetInfo::makeReplacement() const {
-    const auto replacement = std::make_shared<DataSetInfo>(subscription, service, description);
+    const auto replacement = std::make_shared<DataSetInfo>(subscription, service, sharedUts);
     replacement->dataSetId = dataSetId;
     return replacement;
 }
+
+TickDeliveryInfo DataSetInfo::tickDeliveryInfo() const { return {subscription->correlationId, service, dataSetId}; }
 
 }  // namespace Tarnwell

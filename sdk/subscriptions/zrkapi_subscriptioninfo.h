@@ -1,5 +1,5 @@
 // The records of subscriptions, and of the data sets that carry them. They are read and changed under the subscription
-// manager's mutex.
+// manager's mutex. A session may have hundreds of thousands: their members stand so that no bytes are lost between them.
 #pragma once
 
 #include <list>
@@ -60,38 +60,38 @@ struct DataSetInfo {
         bool operator==(const Stream&) const = default;
     };
 
-    DataSetInfo(SubscriptionInfo* subscription, Ref<ServiceImpl> service, apimsg::DataSet description);
+    DataSetInfo(SubscriptionInfo* subscription, Ref<ServiceImpl> service, SharedText uts);
+    DataSetInfo(SubscriptionInfo* subscription, const SubscriptionRequestInfo& request, const std::string& uts);
 
     DataSetPtr makeReplacement() const;  // the same data set under the same id, not placed yet
 
-    const std::string& uts() const { return description.uts.value(); }
+    const std::string& uts() const { return *sharedUts; }
     unsigned serviceCode() const { return unsigned(service->defaultServiceId); }
     OngoingUpdateType updateType() const { return update ? update->type : OngoingUpdateType::NONE; }
     bool hasStreamOn(const ConnectionContext& other) const { return stream && connection == other; }
+    TickDeliveryInfo tickDeliveryInfo() const;
 
     // Whether anybody still wants it opened.
     bool isCurrent() const { return isInUse ? updateType() == OngoingUpdateType::NONE : !origin.expired(); }
 
     SubscriptionInfo* const subscription;  // whoever holds the data set holds that too
     const Ref<ServiceImpl> service;
-    const apimsg::DataSet description;
-    std::string dataSetId;  // the application's name for its stream
+    const SharedText sharedUts;  // the topic itself, where the two are equal
+    int64_t dataSetId;           // the application's name for its stream
 
-    bool isInUse = false;  // one of its subscription's data sets
+    std::optional<Stream> stream;  // only while it is in use and in the stream table
     std::optional<ConnectionContext> connection;
 
-    // Only while it is in use and in the stream table. A template's has no record: its ticks aren't delivered.
-    std::optional<Stream> stream;
-    std::shared_ptr<const TickDeliveryInfo> tickDeliveryInfo;
-
+    bool isInUse = false;      // one of its subscription's data sets
+    bool isDelivered = false;  // it has a stream, and isn't a template's
     bool isReportedActive = false;
+    bool hasMissedFailover = false;         // because of its update
     std::shared_ptr<OngoingUpdate> update;  // that replaces it
     std::weak_ptr<OngoingUpdate> origin;    // that it is a successor in
-    bool hasMissedFailover = false;         // because of its update
 };
 
 struct SubscriptionInfo : std::enable_shared_from_this<SubscriptionInfo> {
-    enum State { NEW, PENDING, SUBSCRIBED, TERMINATED };  // never backwards; applications see the numbers
+    enum State : uint8_t { NEW, PENDING, SUBSCRIBED, TERMINATED };  // never backwards; applications see the numbers
 
     const std::string& topic() const { return *requestInfo.topic; }
     bool hasEnded() const { return state == TERMINATED; }
@@ -102,19 +102,18 @@ struct SubscriptionInfo : std::enable_shared_from_this<SubscriptionInfo> {
     std::shared_ptr<SnapshotContext> snapshotContext;  // of a request template
 
     SubscriptionRequestInfo requestInfo;
-    bool terminateOnFailover = false;
-    State state = NEW;
     DataSets dataSets;
-
-    // On the legacy road one request gives it its one stream, on the connection that serves its service.
-    bool isLegacy = false;
+    std::list<SubscriptionRequestInfo> pendingResubscriptions;  // the oldest first
 
     // Of the last request that is to give it data sets, other than a resubscription. Earlier ones no longer count.
     uint64_t attempt = 0;
     std::optional<ConnectionContext> connection;
 
-    std::list<SubscriptionRequestInfo> pendingResubscriptions;  // the oldest first
-    bool isResubscribing = false;  // the oldest is under way, or waits for an endpoint or for its service
+    State state = NEW;
+    bool terminateOnFailover = false;
+    // On the legacy road one request gives it its one stream, on the connection that serves its service.
+    bool isLegacy = false;
+    bool isResubscribing = false;  // the oldest pending one is under way, or waits for an endpoint or for its service
 };
 
 }  // namespace Tarnwell

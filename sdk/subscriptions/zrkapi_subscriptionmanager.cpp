@@ -216,7 +216,7 @@ bool SubscriptionManager::hasStreamIn(const qenbb::Blob& blob, const ConnectionC
     if (!streams.hasStreamsOn(connection)) return false;
     const apimsg::SubscriptionDataPayload payload(blob);
     for (apimsg::SubscriptionDataMsgIterator ticks(payload.bytes()); ticks.nextEvent();) {
-        if (!streams.findByStreamId({ticks.event().streamId(), connection}).empty()) return true;
+        if (streams.hasStreamId({ticks.event().streamId(), connection})) return true;
     }
     return false;
 }

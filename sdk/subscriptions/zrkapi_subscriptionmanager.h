@@ -49,6 +49,8 @@ struct SubscriptionManagerSettings {
     std::shared_ptr<ServiceAvailabilityMap> serviceAvailabilityMap;
     std::shared_ptr<const PointOfPresenceIdList> pointOfPresenceIdList;
     std::shared_ptr<const PointOfPresenceIdMap> pointOfPresenceIdMap;
+
+    bool overhearsOtherStreams = false;  // it is given another manager's packets too: unknown streams are no surprise
 };
 
 // A subscription as it stood when somebody asked.

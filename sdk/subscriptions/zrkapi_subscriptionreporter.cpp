@@ -68,7 +68,7 @@ void SubscriptionReporter::started(const SubscriptionInfo& subscription, const S
     }
     if (FieldImpl* const ids = start.dataSets.empty() ? nullptr : element(root, type, s_streamIds)) {
         for (const DataSetPtr& dataSet : start.dataSets) {
-            (void)ids->setValue(dataSet->dataSetId, ZRKAPI_ELEMENT_INDEX_END);
+            (void)ids->setValue(std::to_string(dataSet->dataSetId), ZRKAPI_ELEMENT_INDEX_END);
         }
     }
     if (FieldImpl* const from = element(root, type, s_receivedFrom)) {
@@ -116,7 +116,7 @@ void SubscriptionReporter::fillStreams(FieldImpl* streams, std::span<const DataS
             ZRK_LOG_TO(d_category, WARN) << "Fail to append element to 'streams' field";
             return;
         }
-        if (!set(stream, "Stream", s_id, dataSet->dataSetId)) return;
+        if (!set(stream, "Stream", s_id, std::to_string(dataSet->dataSetId))) return;
         FieldImpl* const endpoint = element(stream, "Stream", s_endpoint);
         if (!endpoint || !set(endpoint, "Endpoint", s_address, d_proxy->transportDescription(*dataSet->connection))) {
             return;
@@ -231,7 +231,7 @@ bool SubscriptionReporter::set(FieldImpl* parent, const char* typeName, Name nam
 // ---- Events
 
 void SubscriptionReporter::changeDelivery(const DataSetInfo& dataSet, bool isAdded) {
-    d_deliveryChanges.push_back({{dataSet.stream->id, *dataSet.connection}, dataSet.tickDeliveryInfo, isAdded});
+    d_deliveryChanges.push_back({{dataSet.stream->id, *dataSet.connection}, dataSet.tickDeliveryInfo(), isAdded});
 }
 
 void SubscriptionReporter::addStatus(const Ref<MessageImpl>& message) {
@@ -255,7 +255,7 @@ void SubscriptionReporter::publish() {
             const auto delivery = weakDelivery.lock();
             if (!delivery) return;
             for (const auto& [stream, record, isAdded] : changes) {
-                isAdded ? delivery->table.add(stream, record) : delivery->table.remove(stream, record.get());
+                isAdded ? delivery->table.add(stream, record) : delivery->table.remove(stream, record.dataSetId);
             }
         };
     }

@@ -64,7 +64,7 @@ public:
     void requestsFailed(std::span<const OwnedCorrelationId> ids, const SubscriptionFailure& failure);
     void templateTerminated(const SubscriptionInfo& subscription, const SubscriptionFailure& failure);
 
-    // For a data set that has its stream and its record.
+    // For a data set that has its stream.
     void startDelivery(const DataSetInfo& dataSet) { changeDelivery(dataSet, true); }
     void endDelivery(const DataSetInfo& dataSet) { changeDelivery(dataSet, false); }
 
@@ -78,7 +78,7 @@ public:
 private:
     struct DeliveryChange {
         SubscriptionRegistryStreamId stream;
-        std::shared_ptr<const TickDeliveryInfo> record;
+        TickDeliveryInfo record;
         bool isAdded;
     };
 

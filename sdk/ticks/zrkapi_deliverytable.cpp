@@ -4,35 +4,44 @@
 
 namespace Tarnwell {
 
-TickDeliveryListPtr TickDeliveryList::create(Records records) {
-    return records.empty() ? nullptr : std::make_shared<const TickDeliveryList>(std::move(records));
+TickDeliveryListPtr TickDeliveryList::create(std::span<const TickDeliveryInfo> records) {
+    return records.empty() ? nullptr : std::make_shared<const TickDeliveryList>(records);
 }
 
-TickDeliveryList::TickDeliveryList(Records records)
-    : d_service(records[0]->service.get()), d_records(std::move(records)), d_firstId(d_records[0]->correlationId) {}
+TickDeliveryList::TickDeliveryList(std::span<const TickDeliveryInfo> records)
+    : d_first(records.front()), d_others(records.begin() + 1, records.end()) {}
 
-bool DeliveryTable::add(const SubscriptionRegistryStreamId& stream, std::shared_ptr<const TickDeliveryInfo> record) {
+TickDeliveryList::Records TickDeliveryList::records() const {
+    Records all{d_first};
+    all.insert(all.end(), d_others.begin(), d_others.end());
+    return all;
+}
+
+bool TickDeliveryList::contains(int64_t dataSetId) const {
+    return d_first.dataSetId == dataSetId || std::ranges::count(d_others, dataSetId, &TickDeliveryInfo::dataSetId) > 0;
+}
+
+bool DeliveryTable::add(const SubscriptionRegistryStreamId& stream, const TickDeliveryInfo& record) {
     TickDeliveryListPtr former;
     qormt::LockGuard guard(d_mutex);
     TickDeliveryList::Records records;
     if (const TickDeliveryListPtr& list = d_slots[placeOf(stream)].list) {
-        if (std::ranges::find(list->records(), record) != list->records().end()) return false;
-        records.reserve(list->size() + 1);
+        if (list->contains(record.dataSetId)) return false;
         records = list->records();
     }
     records.push_back(record);
-    former = replace(stream, TickDeliveryList::create(std::move(records)));
+    former = replace(stream, TickDeliveryList::create(records));
     return true;
 }
 
-bool DeliveryTable::remove(const SubscriptionRegistryStreamId& stream, const TickDeliveryInfo* record) {
+bool DeliveryTable::remove(const SubscriptionRegistryStreamId& stream, int64_t dataSetId) {
     TickDeliveryListPtr former;
     qormt::LockGuard guard(d_mutex);
     const TickDeliveryListPtr& list = d_slots[placeOf(stream)].list;
-    if (!list) return false;
+    if (!list || !list->contains(dataSetId)) return false;
     TickDeliveryList::Records records = list->records();
-    if (std::erase_if(records, [&](const auto& other) { return other.get() == record; }) == 0) return false;
-    former = replace(stream, TickDeliveryList::create(std::move(records)));
+    std::erase_if(records, [&](const TickDeliveryInfo& record) { return record.dataSetId == dataSetId; });
+    former = replace(stream, TickDeliveryList::create(records));
     return true;
 }
 
@@ -43,19 +52,18 @@ bool DeliveryTable::removeStream(const SubscriptionRegistryStreamId& stream) {
     return former != nullptr;
 }
 
-bool DeliveryTable::update(const SubscriptionRegistryStreamId& stream,
-                           const std::shared_ptr<const TickDeliveryInfo>& record) {
+bool DeliveryTable::update(const SubscriptionRegistryStreamId& stream, const TickDeliveryInfo& record) {
     std::vector<SubscriptionRegistryStreamId> present;
     qormt::LockGuard guard(d_mutex);
     for (const Slot& slot : d_slots) {
-        if (slot.list && std::ranges::count(slot.list->records(), record) > 0) present.push_back(slot.stream);
+        if (slot.list && slot.list->contains(record.dataSetId)) present.push_back(slot.stream);
     }
     guard.unlock();
     if (present.empty()) return false;
 
     add(stream, record);
     for (const SubscriptionRegistryStreamId& other : present) {
-        if (other != stream) remove(other, record.get());
+        if (other != stream) remove(other, record.dataSetId);
     }
     return true;
 }

@@ -9,7 +9,6 @@
 #include <span>
 #include <vector>
 
-#include "apimsg_stream.h"
 #include "qormt_mutex.h"
 #include "zrkapi_connectioncontext.h"
 #include "zrkapi_correlationid.h"
@@ -17,15 +16,11 @@
 
 namespace Tarnwell {
 
-// What the ticks of one data set need. It doesn't change, and is told from others by its address.
+// What the ticks of one data set need. Its filters aren't among that: the server applies them.
 struct TickDeliveryInfo {
     OwnedCorrelationId correlationId;
     Ref<ServiceImpl> service;
-
-    // What the data set was opened with. The server filters by them.
-    std::vector<apimsg::Permissions> permissions{};
-    std::vector<int> permittedEventIds{};
-    std::vector<int> permittedFieldIds{};
+    int64_t dataSetId = 0;  // tells it from other records
 };
 
 struct SubscriptionRegistryStreamId {
@@ -53,25 +48,25 @@ struct SubscriptionRegistryStreamIdHashFunc {
 // The records of one stream, at least one, in the order in which they came. It doesn't change.
 class TickDeliveryList {
 public:
-    using Records = std::vector<std::shared_ptr<const TickDeliveryInfo>>;
+    using Records = std::vector<TickDeliveryInfo>;
 
     // Null for no records.
-    static std::shared_ptr<const TickDeliveryList> create(Records records);
-    explicit TickDeliveryList(Records records);
+    static std::shared_ptr<const TickDeliveryList> create(std::span<const TickDeliveryInfo> records);
+    explicit TickDeliveryList(std::span<const TickDeliveryInfo> records);
 
-    const Records& records() const { return d_records; }
-    size_t size() const { return d_records.size(); }
-    ServiceImpl* service() const { return d_service; }  // of the first
+    Records records() const;
+    bool contains(int64_t dataSetId) const;
+    size_t size() const { return 1 + d_others.size(); }
+    ServiceImpl* service() const { return d_first.service.get(); }
     const OwnedCorrelationId& correlationId(size_t index) const {
-        return index == 0 ? d_firstId : d_records[index]->correlationId;
+        return (index == 0 ? d_first : d_others[index - 1]).correlationId;
     }
 
 private:
-    // Most streams have one record. Their ticks find here what they need of it: among many streams, each step through
-    // memory is a miss in the cache.
-    ServiceImpl* d_service;
-    Records d_records;
-    OwnedCorrelationId d_firstId;
+    // Most streams have one record. Their ticks find it here: among many streams, each step through memory is a miss in
+    // the cache.
+    TickDeliveryInfo d_first;
+    Records d_others;
 };
 
 using TickDeliveryListPtr = std::shared_ptr<const TickDeliveryList>;
@@ -79,13 +74,13 @@ using TickDeliveryListPtr = std::shared_ptr<const TickDeliveryList>;
 class DeliveryTable {
 public:
     // These answer whether anything has changed. A record may be on several streams, but only once on each.
-    bool add(const SubscriptionRegistryStreamId& stream, std::shared_ptr<const TickDeliveryInfo> record);
-    bool remove(const SubscriptionRegistryStreamId& stream, const TickDeliveryInfo* record);
+    bool add(const SubscriptionRegistryStreamId& stream, const TickDeliveryInfo& record);
+    bool remove(const SubscriptionRegistryStreamId& stream, int64_t dataSetId);
     bool removeStream(const SubscriptionRegistryStreamId& stream);
     void clear();
 
     // Puts a record on this stream alone; false, and no change, where it is on none. It searches the whole table.
-    bool update(const SubscriptionRegistryStreamId& stream, const std::shared_ptr<const TickDeliveryInfo>& record);
+    bool update(const SubscriptionRegistryStreamId& stream, const TickDeliveryInfo& record);
 
     size_t numStreams() const;
 

@@ -11,8 +11,15 @@ namespace {
 
 constexpr ConnectionContext connection{0, 1};
 
-auto makeRecord(const OwnedCorrelationId& id = {}) {
-    return std::make_shared<const TickDeliveryInfo>(TickDeliveryInfo{id, nullptr});
+TickDeliveryInfo makeRecord(const OwnedCorrelationId& id = {}) {
+    static int64_t lastId = 0;
+    return {id, nullptr, ++lastId};
+}
+
+std::vector<int64_t> idsOf(const TickDeliveryList& list) {
+    std::vector<int64_t> ids;
+    for (const TickDeliveryInfo& record : list.records()) ids.push_back(record.dataSetId);
+    return ids;
 }
 
 }  // namespace
@@ -26,12 +33,12 @@ TEST(DeliveryTable, replacesTheListOfOneStream) {
     EXPECT_EQ(table.find({-5, {0, 2}}), nullptr);
     const TickDeliveryListPtr before = table.find({uint64_t{0} - 5, connection});
 
-    EXPECT_TRUE(table.remove({-5, connection}, first.get()));
-    EXPECT_FALSE(table.remove({-5, connection}, first.get()));
-    EXPECT_EQ(table.find({-5, connection})->records(), std::vector{second});
-    EXPECT_EQ(before->records(), (std::vector{first, second}));
+    EXPECT_TRUE(table.remove({-5, connection}, first.dataSetId));
+    EXPECT_FALSE(table.remove({-5, connection}, first.dataSetId));
+    EXPECT_EQ(idsOf(*table.find({-5, connection})), std::vector{second.dataSetId});
+    EXPECT_EQ(idsOf(*before), (std::vector{first.dataSetId, second.dataSetId}));
 
-    EXPECT_TRUE(table.remove({-5, connection}, second.get()));
+    EXPECT_TRUE(table.remove({-5, connection}, second.dataSetId));
     EXPECT_FALSE(table.removeStream({-5, connection}));
     EXPECT_EQ(table.numStreams(), 0u);
 }
@@ -48,7 +55,7 @@ TEST(DeliveryTable, movesARecordToOneStream) {
 
 TEST(DeliveryTable, findsEveryStreamWhileOthersComeAndGo) {
     DeliveryTable table;
-    std::map<uint64_t, std::shared_ptr<const TickDeliveryInfo>> expected;
+    std::map<uint64_t, TickDeliveryInfo> expected;
     std::mt19937 random;
     for (int step = 0; step < 5000; ++step) {
         const uint64_t id = uint64_t{random() % 300} << 32;
@@ -62,7 +69,7 @@ TEST(DeliveryTable, findsEveryStreamWhileOthersComeAndGo) {
     for (uint64_t id = 0; id < 300; ++id) lookups.push_back({id << 32});
     table.find(connection, lookups);
     EXPECT_EQ(table.numStreams(), expected.size());
-    for (const auto& [id, list] : lookups) EXPECT_EQ(list ? list->records()[0] : nullptr, expected[id]);
+    for (const auto& [id, list] : lookups) EXPECT_EQ(list ? idsOf(*list)[0] : 0, expected[id].dataSetId);
 }
 
 TEST(DeliveryTable, callsTheApplicationOnlyWhenItHasUnlocked) {
@@ -77,8 +84,8 @@ TEST(DeliveryTable, callsTheApplicationOnlyWhenItHasUnlocked) {
     numReleased = 0;
     const SubscriptionRegistryStreamId stream{1, connection};
     table.add(stream, makeRecord(id));
-    const TickDeliveryInfo* const record = table.find(stream)->records()[0].get();
-    table.remove(stream, record);
+    const int64_t dataSetId = idsOf(*table.find(stream))[0];
+    table.remove(stream, dataSetId);
     table.add(stream, makeRecord(id));
     table.removeStream(stream);
     table.add(stream, makeRecord(id));

@@ -8,13 +8,13 @@ using namespace Tarnwell;
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static const Ref<ServiceImpl> service = TestTicks::createService();
     static const auto context = std::make_shared<TickDeliveryContext>(std::make_shared<AdminServiceHolder>(), false);
-    static const auto record = std::make_shared<const TickDeliveryInfo>(TickDeliveryInfo{{}, service});
+    static const TickDeliveryInfo record{{}, service};
 
     std::vector<Ref<MessageImpl>> kept;
     {
         const auto payload = TestTicks::share({reinterpret_cast<const char*>(data), size});
         const auto event = SubscriptionDataEventImpl::create(context, payload, TestTicks::connection);
-        event->takeLists([](const auto&) { return TickDeliveryList::create({record, record}); });
+        event->takeLists([](const auto&) { return TickDeliveryList::create(std::vector{record, record}); });
         for (const Ref<MessageIteratorImpl>& messages :
              {event->createMessageIterator(), event->createAdminMessageIterator(),
               event->createDataLossEvent()->createMessageIterator()}) {

@@ -57,7 +57,7 @@ protected:
             id.valueType = ZRKAPI_CORRELATION_INT;
             id.value.intValue = number;
             context->table.add({stream, TestTicks::connection},
-                               std::make_shared<TickDeliveryInfo>(TickDeliveryInfo{id, service}));
+                               {id, service, number});
         }
     }
     void unsubscribe(int stream) { context->table.removeStream({stream, TestTicks::connection}); }

@@ -17,7 +17,7 @@ constexpr unsigned NUM_STREAMS = 100'000;
 constexpr ConnectionContext CONNECTION(0, 1);
 
 struct Ours {
-    void add(const StreamId& stream) { table.add(stream, std::make_shared<TickDeliveryInfo>()); }
+    void add(const StreamId& stream) { table.add(stream, {}); }
     void remove(const StreamId& stream) { table.removeStream(stream); }
     TickDeliveryListPtr find(const StreamId& stream) const { return table.find(stream); }
 
@@ -32,7 +32,7 @@ struct OneTbb {
     using Table = tbb::concurrent_hash_map<StreamId, TickDeliveryListPtr, HashCompare>;
 
     void add(const StreamId& stream) {
-        table.emplace(stream, TickDeliveryList::create({std::make_shared<TickDeliveryInfo>()}));
+        table.emplace(stream, TickDeliveryList::create(TickDeliveryList::Records(1)));
     }
     void remove(const StreamId& stream) { table.erase(stream); }
     TickDeliveryListPtr find(const StreamId& stream) const {
