@@ -173,7 +173,7 @@ const bool s_isRegistered = [] {
         const auto measure = [=](benchmark::State& state) {
             for (auto _ : state) state.counters["bytes"] = bytesOfEach(road, 100'000);
         };
-        const std::string name = "memory of one of 100,000 subscriptions" + suffixFor(road) + "ours";
+        const std::string name = "memory of a subscription" + suffixFor(road) + "ours";
         benchmark::RegisterBenchmark(name.c_str(), measure)->Iterations(1);
     }
 

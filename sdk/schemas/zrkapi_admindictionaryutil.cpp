@@ -8,6 +8,8 @@
 namespace Tarnwell {
 namespace {
 
+ZRK_LOG_CATEGORY("admindictionaryutil");
+
 const Name s_category("category"), s_description("description"), s_errorCode("errorCode"), s_fieldId("fieldId"),
     s_reason("reason"), s_source("source"), s_subcategory("subcategory");
 
@@ -66,6 +68,16 @@ ErrorReason::ErrorReason(const apimsg::Error& error)
 
 FieldImpl& AdminDictionaryUtil::elements(MessageImpl& message) { return static_cast<FieldImpl&>(*message.elements); }
 
+void AdminDictionaryUtil::setResubscriptionId(FieldImpl* root, std::optional<int> id) {
+    if (!id) return;
+    const Name name("resubscriptionId");
+    if (root->definition().type->findPosition(name) < 0) {
+        ZRK_LOG(WARN) << "The admin schema does not contain " << name.string();
+    } else {
+        (void)root->setElement(name, *id);
+    }
+}
+
 FieldImpl* AdminDictionaryUtil::findOrMakeComplex(FieldImpl* parent, Name name) {
     const int position = findPosition(*parent, name);
     if (position < 0 || !parent->definition().type->elements()[position]->type->isComplex()) return nullptr;
@@ -91,7 +103,6 @@ void AdminDictionaryUtil::fillFieldExceptions(FieldImpl* array,
 void AdminDictionaryUtil::appendResolutionNotes(FieldImpl* array, const std::vector<apimsg::ResolutionNote>& notes) {
     for (const apimsg::ResolutionNote& note : notes) {
         if (note.selectionId() != apimsg::ResolutionNote::fieldException) {
-            ZRK_LOG_CATEGORY("admindictionaryutil");
             ZRK_LOG(DEBUG) << "Unknown resolution note format " << qenat::printed(note) << "; ignoring";
             continue;
         }

@@ -37,8 +37,10 @@ private:
 };
 
 struct AdminDictionaryUtil {
-    // The tree of a message that an AdminServiceHolder has made.
+    // The tree of a message that an AdminServiceHolder has made, other than a deferred one.
     static FieldImpl& elements(MessageImpl& message);
+
+    static void setResubscriptionId(FieldImpl* root, std::optional<int> id);  // nothing for none
 
     // The sequence, choice or array of these within another element; null where its type has none of that name.
     static FieldImpl* findOrMakeComplex(FieldImpl* parent, Name name);

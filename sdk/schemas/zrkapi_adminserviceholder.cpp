@@ -70,16 +70,10 @@ apisvsch::ServiceDefinition readDefinition() {
     return definition;
 }
 
-// Comes last of what a message is made with.
-void setResubscriptionId(MessageImpl& message, std::optional<int> id) {
-    if (!id) return;
-    FieldImpl& elements = AdminDictionaryUtil::elements(message);
-    const Name name("resubscriptionId");
-    if (elements.definition().type->findPosition(name) < 0) {
-        ZRK_LOG(WARN) << "The admin schema does not contain " << name.string();
-    } else {
-        (void)elements.setElement(name, *id);
-    }
+Ref<MessageImpl> makeTimedMessage(std::shared_ptr<IElement> elements, const OwnedCorrelationId& id) {
+    Ref<MessageImpl> message = make<MessageImpl>(std::move(elements), id);
+    zrkapi_HighResolutionClock_now(&message->timeReceived.emplace());
+    return message;
 }
 
 }  // namespace
@@ -91,31 +85,48 @@ AdminServiceHolder::AdminServiceHolder() {
     if (!d_adminService) ZRK_LOG(ERROR) << "The built-in schema of " << adminServiceName() << " can't be used";
 }
 
-Ref<MessageImpl> AdminServiceHolder::createAdminMessage(AdminMessageType type, const OwnedCorrelationId& id,
-                                                        std::optional<int> resubscriptionId) const {
+SchemaFieldDefImpl* AdminServiceHolder::findDefinition(AdminMessageType type) const {
+    static const auto names = [] {
+        std::array<std::pair<Name, Name>, std::size(messages)> result;
+        for (size_t i = 0; const auto& [message, category] : messages) result[i++] = {Name(message), Name(category)};
+        return result;
+    }();
     const size_t index = size_t(type) - 1;
     if (index >= std::size(messages)) {
         ZRK_LOG(ERROR) << "Unknown admin message type: " << int(type);
         return nullptr;
     }
     if (!d_adminService) return nullptr;
-    const auto& [messageName, categoryName] = messages[index];
-    const SchemaTypeDefImpl* const category = d_adminService->dictionary->findType(Name(categoryName));
+    const auto& [messageName, categoryName] = names[index];
+    const SchemaTypeDefImpl* const category = d_adminService->dictionary->findType(categoryName);
     if (!category) {
-        ZRK_LOG(ERROR) << "The admin schema does not contain categoryName=" << categoryName;
+        ZRK_LOG(ERROR) << "The admin schema does not contain categoryName=" << categoryName.string();
         return nullptr;
     }
-    const int position = category->findPosition(Name(messageName));
+    const int position = category->findPosition(messageName);
     if (position < 0) {
-        ZRK_LOG(ERROR) << "The admin schema does not contain eventName=" << messageName
-                       << " categoryName=" << categoryName;
+        ZRK_LOG(ERROR) << "The admin schema does not contain eventName=" << messageName.string()
+                       << " categoryName=" << categoryName.string();
         return nullptr;
     }
-    const Ref<MessageImpl> message =
-        make<MessageImpl>(makeElement(d_adminService->dictionary, *category->elements()[position], true), id);
-    setResubscriptionId(*message, resubscriptionId);
-    zrkapi_HighResolutionClock_now(&message->timeReceived.emplace());
-    return message;
+    return &*category->elements()[position];
+}
+
+Ref<MessageImpl> AdminServiceHolder::createAdminMessage(AdminMessageType type, const OwnedCorrelationId& id,
+                                                        std::optional<int> resubscriptionId) const {
+    SchemaFieldDefImpl* const definition = findDefinition(type);
+    if (!definition) return nullptr;
+    std::shared_ptr<FieldImpl> elements = makeElement(d_adminService->dictionary, *definition, true);
+    AdminDictionaryUtil::setResubscriptionId(elements.get(), resubscriptionId);
+    return makeTimedMessage(std::move(elements), id);
+}
+
+Ref<MessageImpl> AdminServiceHolder::createDeferredMessage(AdminMessageType type, const OwnedCorrelationId& id,
+                                                           DeferredElement::Fill fill) const {
+    SchemaFieldDefImpl* const definition = findDefinition(type);
+    if (!definition) return nullptr;
+    return makeTimedMessage(std::make_shared<DeferredElement>(d_adminService->dictionary, *definition, std::move(fill)),
+                            id);
 }
 
 Ref<MessageImpl> AdminServiceHolder::createReasonMessage(AdminMessageType type, const ErrorReason& reason,
@@ -124,7 +135,7 @@ Ref<MessageImpl> AdminServiceHolder::createReasonMessage(AdminMessageType type, 
     const Ref<MessageImpl> message = createAdminMessage(type, id);
     if (!message) return nullptr;
     AdminDictionaryUtil::fillReason(&AdminDictionaryUtil::elements(*message), reason);
-    setResubscriptionId(*message, resubscriptionId);
+    AdminDictionaryUtil::setResubscriptionId(&AdminDictionaryUtil::elements(*message), resubscriptionId);
     return message;
 }
 
@@ -139,7 +150,7 @@ Ref<MessageImpl> AdminServiceHolder::createErrorInfoMessage(AdminMessageType typ
                                                                         Name(exceptionsElementName));
         if (array) AdminDictionaryUtil::fillFieldExceptions(array, result.exceptions);
     }
-    setResubscriptionId(*message, resubscriptionId);
+    AdminDictionaryUtil::setResubscriptionId(&AdminDictionaryUtil::elements(*message), resubscriptionId);
     return message;
 }
 

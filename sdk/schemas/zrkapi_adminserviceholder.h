@@ -8,6 +8,7 @@
 
 #include "apimsg_resultcode.h"
 #include "zrkapi_admindictionaryutil.h"
+#include "zrkapi_deferredelement.h"
 #include "zrkapi_messageimpl.h"
 #include "zrkapi_serviceimpl.h"
 
@@ -77,6 +78,10 @@ public:
     Ref<MessageImpl> createAdminMessage(AdminMessageType type, const OwnedCorrelationId& id,
                                         std::optional<int> resubscriptionId = {}) const;
 
+    // The same, but the function fills it, if anybody ever reads its elements.
+    Ref<MessageImpl> createDeferredMessage(AdminMessageType type, const OwnedCorrelationId& id,
+                                           DeferredElement::Fill fill) const;
+
     // With its `reason`, which a DetailedResult can give:
     //
     //     holder.createReasonMessage(AdminMessageType::SERVICE_OPEN_FAILURE, result, id);
@@ -90,6 +95,8 @@ public:
                                             std::optional<int> resubscriptionId = {}) const;
 
 private:
+    SchemaFieldDefImpl* findDefinition(AdminMessageType type) const;
+
     Ref<ServiceImpl> d_adminService;
 };
 

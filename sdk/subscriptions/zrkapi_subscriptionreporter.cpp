@@ -9,6 +9,8 @@
 namespace Tarnwell {
 namespace {
 
+ZRK_LOG_CATEGORY("zrkapi.session.subscriptionmanager");  // for what may happen after the manager has gone
+
 using enum AdminMessageType;
 
 const Name s_address("address"), s_boundTo("boundTo"), s_dataConnection("dataConnection"), s_endpoint("endpoint"),
@@ -16,6 +18,70 @@ const Name s_address("address"), s_boundTo("boundTo"), s_dataConnection("dataCon
     s_streamIds("streamIds"), s_streams("streams");
 
 constexpr const char* WRONG_SCHEMA = "Probably received wrong version of the admin schema.";
+
+// ---- The messages that every subscription has. Their elements are made only for a program that reads them.
+
+// Both log what the schema lacks, and let the message go as far as it could be filled.
+FieldImpl* makeMember(FieldImpl* parent, const char* typeName, Name name) {
+    FieldImpl* result = nullptr;
+    if (parent->getOrMakeElement(&result, name) == 0) return result;
+    ZRK_LOG(WARN) << typeName << " schema does not contain '" << name.string() << "' field";
+    return nullptr;
+}
+
+bool setMember(FieldImpl* parent, const char* typeName, Name name, std::string text) {
+    FieldImpl* const field = makeMember(parent, typeName, name);
+    return field && field->setValue(std::move(text)) == 0;
+}
+
+struct StartedContent {
+    void operator()(FieldImpl* root) const {
+        constexpr const char* type = "SubscriptionStarted";
+        AdminDictionaryUtil::setResubscriptionId(root, resubscriptionId);
+        if (FieldImpl* const array = makeMember(root, type, s_exceptions)) {
+            AdminDictionaryUtil::fillFieldExceptions(array, exceptions);
+            AdminDictionaryUtil::appendResolutionNotes(array, notes);
+        }
+        if (FieldImpl* const array = streamIds.empty() ? nullptr : makeMember(root, type, s_streamIds)) {
+            for (const int64_t id : streamIds) (void)array->setValue(std::to_string(id), ZRKAPI_ELEMENT_INDEX_END);
+        }
+        if (FieldImpl* const from = makeMember(root, type, s_receivedFrom)) {
+            setMember(from, "Endpoint", s_address, *receivedFrom);
+        }
+        setMember(root, type, s_reason, reasonText(operation));
+    }
+
+    OperationType operation;
+    SharedText receivedFrom;
+    std::optional<int> resubscriptionId{};
+    std::vector<int64_t> streamIds{};
+    std::vector<apimsg::SubscriptionException> exceptions{};
+    std::vector<apimsg::ResolutionNote> notes{};
+};
+
+struct StreamsContent {
+    void operator()(FieldImpl* root) const {
+        const char* const type = root->name().string().c_str();
+        if (FieldImpl* const array = makeMember(root, type, s_streams)) fill(array);
+        setMember(root, type, s_reason, reasonText(operation));
+    }
+
+    void fill(FieldImpl* array) const {
+        for (const auto& [id, address] : streams) {
+            FieldImpl* stream = nullptr;
+            if (array->appendElement(&stream) != 0) {
+                ZRK_LOG(WARN) << "Fail to append element to 'streams' field";
+                return;
+            }
+            if (!setMember(stream, "Stream", s_id, std::to_string(id))) return;
+            FieldImpl* const endpoint = makeMember(stream, "Stream", s_endpoint);
+            if (!endpoint || !setMember(endpoint, "Endpoint", s_address, *address)) return;
+        }
+    }
+
+    OperationType operation;
+    std::vector<std::pair<int64_t, SharedText>> streams{};
+};
 
 }  // namespace
 
@@ -54,28 +120,16 @@ SubscriptionReporter::SubscriptionReporter(const SessionContext& context, std::s
 void SubscriptionReporter::started(const SubscriptionInfo& subscription, const Start& start) {
     const SubscriptionRequestInfo& request = subscription.requestInfo;
     if (subscription.snapshotContext || (start.isOnlyForSecureLog && !request.service->secureLogger)) return;
-    const auto message = d_holder->createAdminMessage(
-        SUBSCRIPTION_STARTED, subscription.correlationId,
-        start.operation == OperationType::RESUBSCRIBE ? request.resubscriptionId : std::nullopt);
+    StartedContent content{start.operation, addressOf(start.receivedFrom)};
+    if (start.operation == OperationType::RESUBSCRIBE) content.resubscriptionId = request.resubscriptionId;
+    for (const DataSetPtr& dataSet : start.dataSets) content.streamIds.push_back(dataSet->dataSetId);
+    if (start.exceptions) content.exceptions = *start.exceptions;
+    if (start.notes) content.notes = *start.notes;
+
+    const auto message =
+        d_holder->createDeferredMessage(SUBSCRIPTION_STARTED, subscription.correlationId, std::move(content));
     if (!message) return;
     message->topic = request.topic;
-
-    constexpr const char* type = "SubscriptionStarted";
-    FieldImpl* const root = &AdminDictionaryUtil::elements(*message);
-    if (FieldImpl* const exceptions = element(root, type, s_exceptions)) {
-        if (start.exceptions) AdminDictionaryUtil::fillFieldExceptions(exceptions, *start.exceptions);
-        if (start.notes) AdminDictionaryUtil::appendResolutionNotes(exceptions, *start.notes);
-    }
-    if (FieldImpl* const ids = start.dataSets.empty() ? nullptr : element(root, type, s_streamIds)) {
-        for (const DataSetPtr& dataSet : start.dataSets) {
-            (void)ids->setValue(std::to_string(dataSet->dataSetId), ZRKAPI_ELEMENT_INDEX_END);
-        }
-    }
-    if (FieldImpl* const from = element(root, type, s_receivedFrom)) {
-        set(from, "Endpoint", s_address, d_proxy->transportDescription(start.receivedFrom));
-    }
-    set(root, type, s_reason, reasonText(start.operation));
-
     logSecurely(request.service, message);
     if (!start.isOnlyForSecureLog) addStatus(message);
 }
@@ -92,36 +146,25 @@ void SubscriptionReporter::streamsDeactivated(const SubscriptionInfo& subscripti
 
 void SubscriptionReporter::reportStreams(const SubscriptionInfo& subscription, std::span<const DataSetPtr> dataSets,
                                          OperationType operation, bool isActive) {
-    std::vector<const DataSetInfo*> changed;
+    StreamsContent content{operation};
     for (const DataSetPtr& dataSet : dataSets) {
-        if (std::exchange(dataSet->isReportedActive, isActive) != isActive) changed.push_back(dataSet.get());
+        if (std::exchange(dataSet->isReportedActive, isActive) == isActive) continue;
+        content.streams.emplace_back(dataSet->dataSetId, addressOf(*dataSet->connection));
     }
-    if (changed.empty()) return;
+    if (content.streams.empty()) return;
 
-    const auto message = d_holder->createAdminMessage(
-        isActive ? SUBSCRIPTION_STREAMS_ACTIVATED : SUBSCRIPTION_STREAMS_DEACTIVATED, subscription.correlationId);
+    const auto message =
+        d_holder->createDeferredMessage(isActive ? SUBSCRIPTION_STREAMS_ACTIVATED : SUBSCRIPTION_STREAMS_DEACTIVATED,
+                                        subscription.correlationId, std::move(content));
     if (!message) return;
     message->topic = subscription.requestInfo.topic;
-    const char* const type = isActive ? "SubscriptionStreamsActivated" : "SubscriptionStreamsDeactivated";
-    FieldImpl* const root = &AdminDictionaryUtil::elements(*message);
-    if (FieldImpl* const streams = element(root, type, s_streams)) fillStreams(streams, changed);
-    set(root, type, s_reason, reasonText(operation));
     addStatus(message);
 }
 
-void SubscriptionReporter::fillStreams(FieldImpl* streams, std::span<const DataSetInfo* const> dataSets) const {
-    for (const DataSetInfo* const dataSet : dataSets) {
-        FieldImpl* stream = nullptr;
-        if (streams->appendElement(&stream) != 0) {
-            ZRK_LOG_TO(d_category, WARN) << "Fail to append element to 'streams' field";
-            return;
-        }
-        if (!set(stream, "Stream", s_id, std::to_string(dataSet->dataSetId))) return;
-        FieldImpl* const endpoint = element(stream, "Stream", s_endpoint);
-        if (!endpoint || !set(endpoint, "Endpoint", s_address, d_proxy->transportDescription(*dataSet->connection))) {
-            return;
-        }
-    }
+const SharedText& SubscriptionReporter::addressOf(const ConnectionContext& connection) {
+    SharedText& address = d_addresses[connection];
+    if (!address) address = std::make_shared<const std::string>(d_proxy->transportDescription(connection));
+    return address;
 }
 
 void SubscriptionReporter::ended(const SubscriptionInfo& subscription, const SubscriptionFailure& failure) {
@@ -214,20 +257,6 @@ Ref<MessageImpl> SubscriptionReporter::createTemplateMessage(AdminMessageType ty
     return message;
 }
 
-// ---- Elements
-
-FieldImpl* SubscriptionReporter::element(FieldImpl* parent, const char* typeName, Name name) const {
-    FieldImpl* result = nullptr;
-    if (parent->getOrMakeElement(&result, name) == 0) return result;
-    ZRK_LOG_TO(d_category, WARN) << typeName << " schema does not contain '" << name.string() << "' field";
-    return nullptr;
-}
-
-bool SubscriptionReporter::set(FieldImpl* parent, const char* typeName, Name name, std::string text) const {
-    FieldImpl* const field = element(parent, typeName, name);
-    return field && field->setValue(std::move(text)) == 0;
-}
-
 // ---- Events
 
 void SubscriptionReporter::changeDelivery(const DataSetInfo& dataSet, bool isAdded) {
@@ -248,6 +277,7 @@ void SubscriptionReporter::addAdmin(const Ref<MessageImpl>& message) {
 }
 
 void SubscriptionReporter::publish() {
+    d_addresses.clear();
     Job changeTable;
     if (!d_deliveryChanges.empty()) {
         // The event mustn't keep the table, with the ids of all subscriptions: an application may keep the event.

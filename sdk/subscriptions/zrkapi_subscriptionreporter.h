@@ -4,6 +4,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <span>
 
 #include "qutl_log.h"
@@ -91,10 +92,7 @@ private:
     Ref<MessageImpl> createTemplateMessage(AdminMessageType type, const char* name,
                                            const SubscriptionInfo& subscription) const;
 
-    // Both log what the schema lacks, and let the message go as far as it could be filled.
-    FieldImpl* element(FieldImpl* parent, const char* typeName, Name name) const;
-    bool set(FieldImpl* parent, const char* typeName, Name name, std::string text) const;
-    void fillStreams(FieldImpl* streams, std::span<const DataSetInfo* const> dataSets) const;
+    const SharedText& addressOf(const ConnectionContext& connection);
 
     void addStatus(const Ref<MessageImpl>& message);
     void addAdmin(const Ref<MessageImpl>& message);
@@ -111,6 +109,7 @@ private:
 
     Ref<SimpleEventList> d_statusEvent, d_adminEvent;  // null without a message
     std::vector<DeliveryChange> d_deliveryChanges;
+    std::map<ConnectionContext, SharedText> d_addresses;  // for the messages of one step
     std::vector<std::pair<Ref<ServiceImpl>, std::string>> d_sent;
 };
 
