@@ -97,11 +97,10 @@ std::unique_ptr<StandIn> Market::serveFeed(Pace* pace) const {
 
 std::unique_ptr<StandIn> Market::serveOneByOne() const {
     Prices source(*this, true);
-    return std::make_unique<StandIn>(
-        [&](Server& server) {
-            define(server, &source);
-            server.subject<Streams>().answerInParts(1);
-        });
+    return std::make_unique<StandIn>([&](Server& server) {
+        define(server, &source);
+        server.subject<Streams>().answerInParts(1);
+    });
 }
 
 std::unique_ptr<StandIn> Market::serveOneRound(const StandIn::Script& act) const {

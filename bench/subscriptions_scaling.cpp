@@ -180,8 +180,8 @@ const bool s_isRegistered = [] {
     const auto add = [](const std::string& name, double (*run)(Road, int), int count, int fewer) {
         for (const Road road : {LEGACY, ROUTED}) {
             for (const int number : {count, fewer}) {
-                const std::string full = name + suffixFor(road) +
-                                         (number == count ? "ours" : "only " + std::to_string(fewer));
+                const std::string full =
+                    name + suffixFor(road) + (number == count ? "ours" : "only " + std::to_string(fewer));
                 benchmark::RegisterBenchmark(full.c_str(),
                                              [=](benchmark::State& state) {
                                                  for (auto _ : state) state.SetIterationTime(run(road, number) / 1e9);

@@ -7,12 +7,7 @@ using namespace Tarnwell;
 
 namespace {
 
-zrkapi_CorrelationId makeId(uint64_t value) {
-    zrkapi_CorrelationId id{};
-    id.valueType = ZRKAPI_CORRELATION_INT;
-    id.value.intValue = value;
-    return id;
-}
+constexpr auto makeId = CorrelationIdUtil::fromInteger;
 
 }  // namespace
 

@@ -73,7 +73,8 @@ ClusterAdapters::subscriptionManager(const SessionContext& context, const Subscr
                                                     .serviceManager = settings.serviceManager,
                                                     .serviceAvailabilityMap = settings.serviceAvailabilityMap,
                                                     .pointOfPresenceIdList = settings.pointOfPresenceIdList,
-                                                    .pointOfPresenceIdMap = settings.pointOfPresenceIdMap, .overhearsOtherStreams = true});
+                                                    .pointOfPresenceIdMap = settings.pointOfPresenceIdMap,
+                                                    .overhearsOtherStreams = true});
     };
 }
 

@@ -2,7 +2,7 @@
 // service on one connection of each cluster, and has the session connect to the instances that it hears of. The
 // application sees "SessionClusterInfo" and "SessionClusterUpdate", and nothing of that subscription.
 //
-// Any thread may call it, with no lock held. It needs no stop.
+// Any thread may call it, but under no manager's lock: it calls managers itself. It needs no stop.
 #pragma once
 
 #include <unordered_map>

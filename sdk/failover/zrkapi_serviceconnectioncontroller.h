@@ -1,7 +1,8 @@
 // Decides which connection serves which service, and keeps the view right while connections come and go and servers
 // announce service codes down and up. The probe strategy decides for requests, the fail-over for subscriptions.
 //
-// Any thread may call it, with no lock held. It needs no stop: its timers and echo requests hold it weakly.
+// Any thread may call it, but under no manager's lock: it calls managers itself. It needs no stop: its timers and echo
+// requests hold it weakly.
 #pragma once
 
 #include <deque>

@@ -1,8 +1,9 @@
 // Keeps each service on a connection where it can be subscribed to, and has its subscriptions follow. A service without
 // one is parked, between one "ServiceDown" and one "ServiceUp".
 //
-// Any thread may call it, with no lock held, once the routing domains and the availability map have the news. It looks
-// at them, decides and publishes under one mutex: so the last call sees the truth, and its message is the last.
+// Any thread may call it, under no manager's lock, once the routing domains and the availability map have the news. It
+// looks at them, decides and publishes under one mutex: so the last call sees the truth, and its message is the last.
+// The subscription manager is called after unlocking.
 #pragma once
 
 #include <map>

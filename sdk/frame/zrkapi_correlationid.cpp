@@ -10,7 +10,8 @@ namespace Tarnwell {
 namespace {
 
 bool isBarePointer(const zrkapi_ManagedPointer& pointer) {
-    return !pointer.manager && std::ranges::none_of(pointer.userData, [](const auto& data) { return data.pointerValue; });
+    return !pointer.manager &&
+           std::ranges::none_of(pointer.userData, [](const auto& data) { return data.pointerValue; });
 }
 
 }  // namespace
@@ -30,6 +31,13 @@ OwnedCorrelationId::OwnedCorrelationId(const zrkapi_CorrelationId& id) : d_value
     if (id.valueType == ZRKAPI_CORRELATION_POINTER && !isBarePointer(id.value.pointerValue)) {
         d_hold = make<Hold>(id.value.pointerValue);
     }
+}
+
+zrkapi_CorrelationId CorrelationIdUtil::fromInteger(uint64_t value) {
+    zrkapi_CorrelationId id{};
+    id.valueType = ZRKAPI_CORRELATION_INT;
+    id.value.intValue = value;
+    return id;
 }
 
 zrkapi_CorrelationId CorrelationIdUtil::generate(unsigned size) {

@@ -68,6 +68,8 @@ struct CorrelationKey {
 };
 
 struct CorrelationIdUtil {
+    static zrkapi_CorrelationId fromInteger(uint64_t value);
+
     // An id of type AUTOGEN that no other in the process has. Those of lists carry their size, those of exports don't.
     static zrkapi_CorrelationId generate(unsigned size = 0);
 

@@ -1,7 +1,8 @@
 // A session: connects its platforms, tells the application what becomes of them, and ends, once. Its parts are built
 // by the constructor, and nothing runs before start().
 //
-// d_mutex guards the state alone. Nobody holds it who calls a part, waits for something or stops something.
+// d_mutex guards the state, and the events that tell of a new state are queued under it. No part is called or stopped
+// under it.
 #pragma once
 
 #include <atomic>

@@ -50,9 +50,7 @@ void StreamTable::removeDataSet(const DataSetPtr& dataSet) {
     d_numLogged -= isLogged(*dataSet);
 }
 
-DataSets StreamTable::findByStreamId(const SubscriptionRegistryStreamId& stream) const {
-    return find(d_byId, stream);
-}
+DataSets StreamTable::findByStreamId(const SubscriptionRegistryStreamId& stream) const { return find(d_byId, stream); }
 
 DataSets StreamTable::findByStreamHandle(int64_t handle, const ConnectionContext& connection) const {
     return find(d_byHandle, {handle, connection});

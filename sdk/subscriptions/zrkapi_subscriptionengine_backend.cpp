@@ -145,7 +145,8 @@ void SubscriptionEngine::applyUpdatedResolution(const DataSetGroups::Entry& grou
 
     for (const apimsg::RoutedStream& stream : resolution.routedStreamList) {
         const auto dataSet =
-            std::make_shared<DataSetInfo>(group.first.get(), replaced.front()->service, std::make_shared<const std::string>(stream.dataSet.uts.value()));
+            std::make_shared<DataSetInfo>(group.first.get(), replaced.front()->service,
+                                          std::make_shared<const std::string>(stream.dataSet.uts.value()));
         dataSet->connection = selectDataSetConnection(*dataSet, stream.routeResult, reachable);
         (dataSet->connection ? opens : routes)
             ->push_back(makeRequest(dataSet->connection ? Bundler::OPEN : Bundler::ROUTE, RERESOLVE, dataSet));
@@ -178,8 +179,9 @@ void SubscriptionEngine::processSubscriptionLost(const apimsg::SubscriptionLost&
         const auto dataSets = isByHandle ? d_streams.findByStreamHandle(numbers[i], connection)
                                          : d_streams.findByStreamId({numbers[i], connection});
         if (dataSets.empty() || !seen.insert(numbers[i]).second) {
-            ZRK_LOG_AT(d_category, d_settings.overhearsOtherStreams ? qutl::Severity::DEBUG : qutl::Severity::WARN) << line("SubscriptionLost for unknown data set with ",
-                                                 isByHandle ? "stream handle:" : "stream id ", numbers[i]);
+            ZRK_LOG_AT(d_category, d_settings.overhearsOtherStreams ? qutl::Severity::DEBUG : qutl::Severity::WARN)
+                << line("SubscriptionLost for unknown data set with ", isByHandle ? "stream handle:" : "stream id ",
+                        numbers[i]);
             continue;
         }
         for (const DataSetPtr& dataSet : dataSets) {

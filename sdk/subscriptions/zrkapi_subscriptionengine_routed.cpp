@@ -288,7 +288,8 @@ void SubscriptionEngine::applyResolution(const Request& request, const apimsg::T
 
     DataSets dataSets;
     for (const apimsg::RoutedStream& stream : routing.routedStreamList) {
-        const auto dataSet = std::make_shared<DataSetInfo>(subscription.get(), request.info, stream.dataSet.uts.value());
+        const auto dataSet =
+            std::make_shared<DataSetInfo>(subscription.get(), request.info, stream.dataSet.uts.value());
         dataSet->connection = selectDataSetConnection(*dataSet, stream.routeResult, request.offered->inOrder);
         if (!dataSet->connection && !request.mayTryAgain()) return failRequest(request, "Empty route");
         dataSets.push_back(dataSet);

@@ -22,9 +22,7 @@ int SubscriptionEngine::subscribeSnapshot(const std::string& subscription, const
 
     // The list checks the string. It would take a hold of its own on the id, so it gets that only afterwards.
     SubscriptionListImpl list;
-    zrkapi_CorrelationId placeholder{};
-    placeholder.valueType = ZRKAPI_CORRELATION_INT;
-    if (const int rc = list.add(subscription.c_str(), placeholder)) return rc;
+    if (const int rc = list.add(subscription.c_str(), CorrelationIdUtil::fromInteger(0))) return rc;
     list.entries.front().id = context->statusCorrelationId();
     return subscribeImpl(list, identity, "", std::nullopt, context);
 }

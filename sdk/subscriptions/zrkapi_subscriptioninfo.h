@@ -1,5 +1,6 @@
 // The records of subscriptions, and of the data sets that carry them. They are read and changed under the subscription
-// manager's mutex. A session may have hundreds of thousands: their members stand so that no bytes are lost between them.
+// manager's mutex. A session may have hundreds of thousands: their members stand so that no bytes are lost between
+// them.
 #pragma once
 
 #include <list>

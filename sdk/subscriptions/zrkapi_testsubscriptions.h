@@ -105,12 +105,7 @@ public:
 
     // ---- The application. Ids are numbers.
 
-    static OwnedCorrelationId idOf(int number) {
-        zrkapi_CorrelationId id{};
-        id.valueType = ZRKAPI_CORRELATION_INT;
-        id.value.intValue = uint64_t(number);
-        return id;
-    }
+    static OwnedCorrelationId idOf(int number) { return CorrelationIdUtil::fromInteger(number); }
     static int numberOf(const zrkapi_CorrelationId& id) { return int(id.value.intValue); }
 
     int subscribe(std::initializer_list<SubscriptionListImpl::Entry> entries, const std::string& label = "",

@@ -53,11 +53,8 @@ protected:
 
     void subscribe(int stream, std::initializer_list<int> ids) {
         for (const int number : ids) {
-            zrkapi_CorrelationId id{};
-            id.valueType = ZRKAPI_CORRELATION_INT;
-            id.value.intValue = number;
             context->table.add({stream, TestTicks::connection},
-                               {id, service, number});
+                               {CorrelationIdUtil::fromInteger(number), service, number});
         }
     }
     void unsubscribe(int stream) { context->table.removeStream({stream, TestTicks::connection}); }
