@@ -149,6 +149,11 @@ private:
         return 0;
     }
     int note(int rc, const char* name, Value value) {
+        // A datetime without parts writes nothing, so the element can still be made null.
+        if (std::string_view(name) == "moment" && std::holds_alternative<std::string>(value) &&
+            std::get<std::string>(value).empty()) {
+            return rc;
+        }
         if (rc == 0 && d_flatValues) require(d_flatValues->setElement(Name(name), std::move(value), true) == 0);
         return rc;
     }
