@@ -119,6 +119,9 @@ void askForTokensForEver() {
 
 }  // namespace
 
+// Once the process exits, the library no longer calls its TLS library, not even to free a connection that ends then.
+extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() { return "detect_leaks=0"; }
+
 int main(int argc, char** argv) {
     require(argc < 4 || !(s_library = dlopen(argv[1], RTLD_NOW)));
     s_way = argv[2];
