@@ -610,7 +610,7 @@ int zrkapi_Session_getService(zrkapi_Session* session, zrkapi_Service** service,
  * isn't used. The outcome comes to the queue, or without one to the session: the service's answer as a response, which
  * for a success may be a partial one, or RequestFailure. Further requests for an identity wait for the first, and
  * succeed with it. Changes of entitlements come later as events of type ZRKAPI_EVENTTYPE_AUTHORIZATION_STATUS, in the
- * session's queue; a revocation comes so too, or as a last response.
+ * session's queue; a revocation comes so too, or as a last response, or as RequestFailure where no success was told.
  *
  * The id stays in use until the request fails, is revoked or is cancelled. Purging the queue of a request that was sent
  * cancels it, also after its success. With its last request the identity loses its authorization, and the
@@ -652,7 +652,8 @@ int zrkapi_Identity_isAuthorized(zrkapi_Identity* identity, zrkapi_Service* serv
 
 /* 1 if the identity may use the service and has all the entitlements, else 0. They are given as an array of ids, or as
  * an element of type INT32, which then counts alone. Those that are missing are written to failedIds, if that isn't
- * null; failedCount holds its room before the call, and how many were written after it. */
+ * null; failedCount holds its room before the call, and how many were written after it. Where the identity may not use
+ * the service, both stay as they are. */
 int zrkapi_Identity_hasEntitlements(zrkapi_Identity* identity, zrkapi_Service* service, zrkapi_Element* entitlements,
                                     const int* ids, size_t count, int* failedIds, int* failedCount);
 int zrkapi_UserHandle_hasEntitlements(zrkapi_Identity* identity, zrkapi_Service* service, zrkapi_Element* entitlements,
@@ -750,7 +751,7 @@ const char* zrkapi_Message_topicName(zrkapi_Message* message);
 int zrkapi_Message_numCorrelationIds(zrkapi_Message* message);
 zrkapi_CorrelationId zrkapi_Message_correlationId(zrkapi_Message* message, size_t index);
 
-/* The service that the message comes from; null for messages of the library itself. */
+/* The service that the message comes from; null for messages of the library itself, and for snapshots. */
 zrkapi_Service* zrkapi_Message_service(zrkapi_Message* message);
 
 /* Data that came beside the elements, or null. The size may be left out. */

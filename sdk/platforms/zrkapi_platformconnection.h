@@ -44,9 +44,8 @@ public:
     bool hasWaitingRequests() const;
     int numLosses() const;  // of waiting requests, and of the transport's output
 
-    ConnectionContext connectionContext() const {
-        return d_context;
-    }  // of the last start; NO_CONNECTION before the first one
+    // Of the last start; NO_CONNECTION before the first one.
+    ConnectionContext connectionContext() const { return d_context; }
     PointOfPresenceId pointOfPresenceId() const;
     PlatformProxy::ConnectionType connectionType() const;
 

@@ -210,8 +210,8 @@ int PlatformProxyImpl::cancelRequest(int requestId, const ConnectionContext& con
 }
 
 void PlatformProxyImpl::dropWaitingRequest(int requestId, const ConnectionContext& context) {
-    if (PlatformConnection* const connection = findConnection(context))
-        connection->dropWaitingRequest(requestId, context);
+    PlatformConnection* const connection = findConnection(context);
+    if (connection) connection->dropWaitingRequest(requestId, context);
 }
 
 bool PlatformProxyImpl::isConnected(const ConnectionContext& context) const {

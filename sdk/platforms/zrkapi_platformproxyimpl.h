@@ -71,8 +71,8 @@ private:
     std::vector<std::unique_ptr<PlatformConnection>> d_connections GUARDED_BY(d_mutex);  // by platform id
     PlatformConnection* d_primary GUARDED_BY(d_mutex) = nullptr;
     bool d_isStarted GUARDED_BY(d_mutex) = false;
-    std::array<std::atomic<PlatformConnection*>, 16>
-        d_firstConnections{};  // so that senders find them without the lock
+    // So that senders find them without the lock.
+    std::array<std::atomic<PlatformConnection*>, 16> d_firstConnections{};
 };
 
 // Over TCP; or within the process, where somebody has registered a server there.
