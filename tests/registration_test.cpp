@@ -52,8 +52,6 @@ bool holds(Publisher& publisher, const char* name) {
     return zrkapi_AbstractSession_getService(publisher.abstract(), &service, name) == 0;
 }
 
-std::string addressOf(const Server& server) { return "127.0.0.1:" + std::to_string(server.port()); }
-
 Ranges rangesAt(Server& server) {
     Ranges ranges;
     server.subject<Providers>().findPublisher(BONDS).value().ranges.forEach(
@@ -81,7 +79,7 @@ TEST_P(InEveryStyle, aServiceIsRegisteredWithdrawnAndRegisteredAgain) {
     ASSERT_THAT(messages, ElementsAre("ServiceRegistered", "ServiceAvailabilityInfo"));
     EXPECT_EQ(messages[0].eventType(), ZRKAPI_EVENTTYPE_SERVICE_STATUS);
     EXPECT_EQ(messages[0]["serviceName"].string(), BONDS);
-    EXPECT_EQ(messages[1]["serverAdded"]["address"].string(), addressOf(server));
+    EXPECT_EQ(messages[1]["serverAdded"]["address"].string(), server.address());
     EXPECT_STREQ(zrkapi_Service_name(publisher.service(BONDS)), BONDS);
 
     ASSERT_OK(zrkapi_ProviderSession_deregisterService(publisher, "//ZRK/Bonds"));
@@ -243,18 +241,18 @@ TEST(RegisteringTwice, reachesEveryServerAndEveryNewConnectionWithTheRangesOfThe
     ASSERT_OK(zrkapi_ProviderSession_registerService(publisher, BONDS, nullptr, options));
     publisher.await("ServiceAvailabilityInfo");
     EXPECT_THAT(publisher.await("ServiceAvailabilityInfo")["servers"].strings(),
-                ElementsAre(addressOf(first), addressOf(second)));
+                ElementsAre(first.address(), second.address()));
 
     second.hold(OPERATIONS);
     second.behave({Behaviour::GONE}, 1);
     const Message loss = publisher.await("ServiceAvailabilityInfo");
-    EXPECT_EQ(loss["serverRemoved"]["address"].string(), addressOf(second));
-    EXPECT_THAT(loss["servers"].strings(), ElementsAre(addressOf(first)));
+    EXPECT_EQ(loss["serverRemoved"]["address"].string(), second.address());
+    EXPECT_THAT(loss["servers"].strings(), ElementsAre(first.address()));
     ASSERT_OK(zrkapi_ProviderSession_deactivateSubServiceCodeRange(publisher, BONDS, 1, 3));
     second.await(OPERATIONS, 2);
     ASSERT_OK(zrkapi_ProviderSession_activateSubServiceCodeRange(publisher, BONDS, 20, 30, 2));
     second.release();
-    EXPECT_EQ(publisher.await("ServiceAvailabilityInfo")["serverAdded"]["address"].string(), addressOf(second));
+    EXPECT_EQ(publisher.await("ServiceAvailabilityInfo")["serverAdded"]["address"].string(), second.address());
 
     for (Server* server : {&first, &second}) {
         EXPECT_TRUE(network::waitUntil([&] { return rangesAt(*server) == Ranges{{4, 10, 1}, {20, 30, 2}}; }));

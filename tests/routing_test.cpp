@@ -25,8 +25,6 @@ constexpr int ECHO = ReferenceData::ECHO_CODE;
 const std::string ALDER = MarketData::topic("ALDR");
 const Filter REQUESTS{MessageType::REQUEST, ECHO}, PROBES{MessageType::ECHO_REQUEST, ECHO};
 
-std::string addressOf(const Server& server) { return "127.0.0.1:" + std::to_string(server.port()); }
-
 // The messages up to the first of a type, with that one.
 Messages until(Inbox& inbox, std::string_view type) {
     Messages messages;
@@ -130,7 +128,7 @@ TEST_F(Servers, sendARequestAgainWhereAnEchoIsAnswered) {
     strandRequest();
     Messages messages = session->next(3);
     EXPECT_THAT(messages, Contains("EchoResponse"));
-    EXPECT_THAT(notices(messages), ElementsAre("ServiceDown //zrk/refdata operations:Echo " + addressOf(first),
+    EXPECT_THAT(notices(messages), ElementsAre("ServiceDown //zrk/refdata operations:Echo " + first.address(),
                                                "ServiceUp //zrk/refdata operations:Echo"));
     EXPECT_EQ(second.received(PROBES).size(), 1u);
     EXPECT_THAT(second.received(REQUESTS), IsEmpty());
@@ -175,7 +173,7 @@ TEST_F(Servers, mayAnnounceNonsense) {
         first.peers().at(0).send(Routes::header(), {bytes, 0});
     }
     first.subject<Routes>().up(ECHO);
-    EXPECT_THAT(notices(session->next(2)), ElementsAre("ServiceDown //zrk/refdata operations:Echo " + addressOf(first),
+    EXPECT_THAT(notices(session->next(2)), ElementsAre("ServiceDown //zrk/refdata operations:Echo " + first.address(),
                                                        "ServiceUp //zrk/refdata operations:Echo"));
 }
 
@@ -244,7 +242,7 @@ TEST_F(ClusterOfThree, isFoundFromOneInstance) {
     const Message& info = *std::find(messages.begin(), messages.end(), "SessionClusterInfo");
     EXPECT_EQ(info.eventType(), ZRKAPI_EVENTTYPE_SESSION_STATUS);
     EXPECT_EQ(info["name"].string(), "east");
-    EXPECT_THAT(addresses(info["endpoints"]), ElementsAre(addressOf(first), addressOf(second), addressOf(third)));
+    EXPECT_THAT(addresses(info["endpoints"]), ElementsAre(first.address(), second.address(), third.address()));
     EXPECT_EQ(first.subject<Streams>().openStreams().size(), 1u);
     EXPECT_THAT(second.subject<Streams>().openStreams(), IsEmpty());
 }
@@ -255,13 +253,12 @@ TEST_F(ClusterOfThree, tellsOfInstancesThatJoinAndLeave) {
     clusterOf(fourth).join("east");
     const Messages joined = session.next(2);
     ASSERT_THAT(joined, UnorderedElementsAre("SessionClusterUpdate", "SessionConnectionUp"));
-    EXPECT_THAT(addresses(joined[joined[0] == "SessionConnectionUp"]["endpointsAdded"]),
-                ElementsAre(addressOf(fourth)));
+    EXPECT_THAT(addresses(joined[joined[0] == "SessionConnectionUp"]["endpointsAdded"]), ElementsAre(fourth.address()));
 
     clusterOf(first).leave();
     const Messages left = session.next(2);
     ASSERT_THAT(left, ElementsAre("SessionClusterUpdate", "SessionClusterInfo"));
-    EXPECT_THAT(addresses(left[0]["endpointsRemoved"]), ElementsAre(addressOf(first)));
+    EXPECT_THAT(addresses(left[0]["endpointsRemoved"]), ElementsAre(first.address()));
     EXPECT_EQ(second.subject<Streams>().openStreams().at(0).uts, Cluster::TOPIC);
 }
 

@@ -53,7 +53,6 @@ struct Backend : Server {
         if (way.isRouted) settings.instanceId = instanceId;
         return settings;
     }
-    std::string address() const { return "127.0.0.1:" + std::to_string(port()); }
 
     Streams& streams = subject<Streams>();
     MarketData& data = subject<MarketData>();

@@ -42,8 +42,7 @@ TEST(CfgrelayAdapter, asksForThePlatformsConfiguration) {
         apimsg::MessageProlog header;
         qenbb::Blob payload(&buffers);
         ASSERT_EQ(CfgrelayAdapter::makeDownloadRequest(&header, &payload, task), 0);
-        std::string bytes(payload.length(), '\0');
-        qenbb::BlobUtil::copy(bytes.data(), payload, 0, payload.length());
+        const std::string bytes = qenbb::BlobUtil::bytesOf(payload);
         EXPECT_EQ(bytes, fromHex("30 80 A0 80 A4 80 80") + char(task.size()) + task + fromHex("81 1A") +
                              "swtype = 8\nprofile = areaa" + fromHex("82 08") + "3.13.1.1" +
                              fromHex("83 00 84 00 85 00 00 00 00 00 00 00"));

@@ -5,6 +5,7 @@
 
 #include "qenbb_blobutil.h"
 #include "qutxml_decoder.h"
+#include "zrkapi_correlationid.h"
 #include "zrkapi_dictionaryutil.h"
 #include "zrkapi_messageimpl.h"
 
@@ -56,11 +57,7 @@ inline constexpr std::string_view QUOTES_DEFINITION = R"(
   </schema>
 </ServiceDefinition>)";
 
-inline std::string bytesOf(const qenbb::Blob& blob) {
-    std::ostringstream stream;
-    qenbb::BlobUtil::writeBytes(stream, blob);
-    return stream.str();
-}
+inline constexpr auto bytesOf = qenbb::BlobUtil::bytesOf;
 
 // "Answer = { price = 7 }"
 inline std::string oneLine(const IElement& element) {
@@ -71,11 +68,6 @@ inline std::string oneLine(const IElement& element) {
     return line;
 }
 
-inline zrkapi_CorrelationId integerId(uint64_t value) {
-    zrkapi_CorrelationId id{};
-    id.valueType = ZRKAPI_CORRELATION_INT;
-    id.value.intValue = value;
-    return id;
-}
+inline constexpr auto integerId = CorrelationIdUtil::fromInteger;
 
 }  // namespace Tarnwell

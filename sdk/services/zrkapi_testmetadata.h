@@ -26,11 +26,7 @@ Message decoded(const qenbb::Blob& payload) {
     return apimsg::PayloadUtil::decodePayload(&message, apimsg::Encoding::e_BER, &input) == 0 ? message : Message();
 }
 
-inline std::string bytesOf(const qenbb::Blob& blob) {
-    std::ostringstream bytes;
-    qenbb::BlobUtil::writeBytes(bytes, blob);
-    return bytes.str();
-}
+inline constexpr auto bytesOf = qenbb::BlobUtil::bytesOf;
 
 struct TestMetadata {
     // With an event, and an operation for each of the ids.

@@ -43,9 +43,9 @@ struct Subscribers : qutl::LoggerManagerTest, TestProvider {
 };
 
 std::string hex(const qenbb::Blob& blob) {
-    std::string bytes(blob.length(), '\0'), text;
-    qenbb::BlobUtil::copy(bytes.data(), blob, 0, blob.length());
-    for (const unsigned char byte : bytes) text += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+    std::string text;
+    for (const unsigned char byte : qenbb::BlobUtil::bytesOf(blob))
+        text += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
     return text;
 }
 

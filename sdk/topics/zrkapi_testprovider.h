@@ -114,12 +114,7 @@ public:
         }
         return list;
     }
-    static zrkapi_CorrelationId intId(uint64_t value) {
-        zrkapi_CorrelationId id{};
-        id.valueType = ZRKAPI_CORRELATION_INT;
-        id.value.intValue = value;
-        return id;
-    }
+    static constexpr auto intId = CorrelationIdUtil::fromInteger;
     // Of a service that needs no resolution; null after a failure.
     Ref<TopicImpl> create(const std::string& topicString) {
         const auto list = listOf({topicString}, false);

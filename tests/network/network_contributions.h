@@ -33,11 +33,9 @@ public:
     static Filter requests() { return {MessageType::REQUEST, QUOTE_CODE}; }
 
     explicit Contributions(Server* server) : d_server(*server) {
-        server->serve(requests(), [](const Packet& packet) {
-            const std::optional<Contribution> contribution = packet.payload.decode<Contribution>();
-            if (!contribution) return packet.fail();
-            packet.answer(MessageType::RESPONSE, Receipt{static_cast<int>(contribution->events.size())});
-        });
+        server->serve(requests(), decoding<Contribution>([](const Packet& packet, const Contribution& contribution) {
+                          packet.answer(MessageType::RESPONSE, Receipt{static_cast<int>(contribution.events.size())});
+                      }));
     }
 
     // Of all requests, in the order of their coming.

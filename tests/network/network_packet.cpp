@@ -12,9 +12,7 @@
 
 namespace Tarnwell::network {
 
-Payload::Payload(const qenbb::Blob& blob, int encoding) : bytes(blob.length(), '\0'), encoding(encoding) {
-    qenbb::BlobUtil::copy(bytes.data(), blob, 0, blob.length());
-}
+Payload::Payload(const qenbb::Blob& blob, int encoding) : Payload(qenbb::BlobUtil::bytesOf(blob), encoding) {}
 
 Payload::Payload(const qenat::Type& type, const void* message, int encoding) : encoding(encoding) {
     qensb::MemOutStreamBuf output;

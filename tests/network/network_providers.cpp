@@ -25,10 +25,7 @@ void changeRanges(apisc::RangeSet* ranges, const auto& change) {
 
 template <class Message, class Handle>
 void Providers::serve(int messageType, Handle handle) {
-    d_server.serve({messageType}, [handle](const Packet& packet) {
-        const std::optional<Message> message = packet.payload.decode<Message>();
-        message ? handle(packet, *message) : packet.fail();
-    });
+    d_server.serve({messageType}, decoding<Message>(handle));
 }
 
 Providers::Providers(Server* server) : d_server(*server) {

@@ -58,10 +58,7 @@ void profile(const Packet& packet, const ProfileRequest& request) {
 
 template <class Request>
 void serve(Server* server, int code, void (*operation)(const Packet&, const Request&)) {
-    server->serve({MessageType::REQUEST, code}, [operation](const Packet& packet) {
-        const std::optional<Request> request = packet.payload.decode<Request>();
-        request ? operation(packet, *request) : packet.fail();
-    });
+    server->serve({MessageType::REQUEST, code}, decoding<Request>(operation));
 }
 
 }  // namespace

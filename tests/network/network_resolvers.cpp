@@ -1,6 +1,5 @@
 #include "network_resolvers.h"
 
-#include "apimsg_resolve.h"
 #include "network_metadata.h"
 
 namespace Tarnwell::network {
@@ -15,8 +14,9 @@ constexpr const char *SOURCE = "simulated network", *CATEGORY = "NOT_FOUND";
 
 Resolvers::Resolvers(Server* server) {
     server->subject<Metadata>().define(definitionOf("resolved"));
-    server->serve({MessageType::RESOLVE_REQUEST}, std::bind_front(&Resolvers::resolve, this));
-    server->serve({MessageType::REQUEST, OBJECT_ID_CODE}, std::bind_front(&Resolvers::resolveObjectIds, this));
+    server->serve({MessageType::RESOLVE_REQUEST}, decoding<ResolveRequest>(std::bind_front(&Resolvers::resolve, this)));
+    server->serve({MessageType::REQUEST, OBJECT_ID_CODE},
+                  decoding<ObjectIdResolveRequest>(std::bind_front(&Resolvers::resolveObjectIds, this)));
 }
 
 void Resolvers::resolveTo(const std::string& topic, const std::string& resolved) {
@@ -48,11 +48,9 @@ void Resolvers::answer(const Packet& request, int messageType, const std::vector
     } while (begin != results.end());
 }
 
-void Resolvers::resolve(const Packet& packet) const {
-    const auto request = packet.payload.decode<ResolveRequest>();
-    if (!request) return packet.fail();
+void Resolvers::resolve(const Packet& packet, const ResolveRequest& request) const {
     std::vector<ResolveResult> results;
-    for (const std::string& topic : request->topicStringList) {
+    for (const std::string& topic : request.topicStringList) {
         ResolveResult& result = results.emplace_back();
         result.topicString = topic;
         if (const auto [resolved, refusal] = verdictOn(topic); refusal) {
@@ -67,11 +65,9 @@ void Resolvers::resolve(const Packet& packet) const {
     answer(packet, MessageType::RESOLVE_RESPONSE, results, [](auto some) { return ResolveResponse{std::move(some)}; });
 }
 
-void Resolvers::resolveObjectIds(const Packet& packet) const {
-    const auto request = packet.payload.decode<ObjectIdResolveRequest>();
-    if (!request) return packet.fail();
+void Resolvers::resolveObjectIds(const Packet& packet, const ObjectIdResolveRequest& request) const {
     std::vector<ObjectIdResolveResult> results;
-    for (const Topic& topic : request->topics) {
+    for (const Topic& topic : request.topics) {
         const auto [resolved, refusal] = verdictOn(topic.topicString);
         results.push_back({topic.topicString, std::nullopt, resolved, topic.correlationId});
         if (refusal) results.back().resolveError = ErrorInfo{SOURCE, REFUSED, CATEGORY, *refusal, std::nullopt};

@@ -6,6 +6,7 @@
 
 #include <map>
 
+#include "apimsg_resolve.h"
 #include "network_server.h"
 
 namespace Tarnwell::network {
@@ -41,8 +42,8 @@ private:
     };
 
     Verdict verdictOn(const std::string& topic) const;
-    void resolve(const Packet& packet) const;
-    void resolveObjectIds(const Packet& packet) const;
+    void resolve(const Packet& packet, const apimsg::ResolveRequest& request) const;
+    void resolveObjectIds(const Packet& packet, const apimsg::ObjectIdResolveRequest& request) const;
     template <class Result, class MakeResponse>
     void answer(const Packet& request, int messageType, const std::vector<Result>& results, MakeResponse make) const;
 

@@ -40,6 +40,15 @@ using Command = std::function<void(std::istream& arguments, std::ostream& output
 
 inline void ignore(const Packet&) {}
 
+// A handler that calls handle(packet, message), and fails the packets whose payload is no such message.
+template <class Message>
+Handler decoding(std::function<void(const Packet&, const Message&)> handle) {
+    return [handle = std::move(handle)](const Packet& packet) {
+        const std::optional<Message> message = packet.payload.decode<Message>();
+        message ? handle(packet, *message) : packet.fail();
+    };
+}
+
 // Any thread may call every function; the network's own thread none that waits.
 class Server {
 public:
@@ -48,6 +57,7 @@ public:
     virtual ~Server();  // closes all connections
 
     int port() const { return d_listener->localAddress().port(); }
+    std::string address() const { return "127.0.0.1:" + std::to_string(port()); }
     const Settings& settings() const { return d_services.settings; }
 
     // Those of this process, which are one network; the oldest first.

@@ -91,10 +91,7 @@ Error Streams::error(const std::string& message, const std::string& category) {
 
 template <class Request>
 void Streams::serve(int messageType, void (Streams::*handle)(const Packet&, const Request&)) {
-    d_server.serve({messageType}, [this, handle](const Packet& packet) {
-        const std::optional<Request> request = packet.payload.decode<Request>();
-        request ? (this->*handle)(packet, *request) : packet.fail();
-    });
+    d_server.serve({messageType}, decoding<Request>(std::bind_front(handle, this)));
 }
 
 Streams::Streams(Server* server) : d_server(*server) {

@@ -11,17 +11,11 @@
 #include "network_server.h"
 #include "qavmt_sessionpool.h"
 #include "qenbb_blobutil.h"
+#include "qutber_testutil.h"
 
 namespace Tarnwell::network {
 
-// Of hexadecimal digits; whatever else stands between them is skipped.
-inline std::string fromHex(std::string_view text) {
-    std::string digits, bytes;
-    std::ranges::copy_if(text, std::back_inserter(digits), [](char each) { return std::isxdigit(each); });
-    for (size_t i = 0; i < digits.size(); i += 2)
-        bytes += static_cast<char>(std::stoi(digits.substr(i, 2), nullptr, 16));
-    return bytes;
-}
+using qutber::fromHex;
 
 class TestClient : apism::ApiSessionFactory {
 public:

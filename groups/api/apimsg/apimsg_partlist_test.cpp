@@ -8,11 +8,7 @@
 namespace Tarnwell::apimsg {
 namespace {
 
-std::string text(const qenbb::Blob& blob) {
-    std::string bytes(blob.length(), '\0');
-    qenbb::BlobUtil::copy(bytes.data(), blob, 0, blob.length());
-    return bytes;
-}
+constexpr auto text = qenbb::BlobUtil::bytesOf;
 
 TEST(PartList, returnsThePartsThatWereAdded) {
     qenbb::PooledBlobBufferFactory factory(32);

@@ -26,9 +26,7 @@ TEST(ApiMessageIterator, visitsWholeMessages) {
     ApiMessageIterator message(data);
     EXPECT_TRUE(message.hasMoreMessages());
     while (++message) {
-        std::string payload(message.payload().length(), '\0');
-        qenbb::BlobUtil::copy(payload.data(), message.payload(), 0, message.payload().length());
-        payloads += payload + ';';
+        payloads += qenbb::BlobUtil::bytesOf(message.payload()) + ';';
     }
     EXPECT_EQ("first;;third;word;", payloads);
     EXPECT_EQ(lengthOfAll, message.numBytesConsumed());

@@ -27,16 +27,12 @@ qenbb::Blob blob(std::string_view bytes) {
     return result;
 }
 
-std::string text(const qenbb::Blob& blob) {
-    std::string bytes(blob.length(), '\0');
-    qenbb::BlobUtil::copy(bytes.data(), blob, 0, blob.length());
-    return bytes;
-}
+constexpr auto bytesOf = qenbb::BlobUtil::bytesOf;
 
 std::string toV0(const MessageProlog& prolog, std::string_view payload, bool asShortHeader = true) {
     qenbb::Blob message(&factory);
     EXPECT_EQ(0, MessageUtil::convertToV0(&message, prolog, blob(payload), asShortHeader));
-    return text(message);
+    return bytesOf(message);
 }
 
 struct Message {
@@ -49,7 +45,7 @@ Message fromV0(const std::string& bytes) {
     Message message;
     qenbb::Blob payload;
     message.result = MessageUtil::convertFromV0(&message.prolog, &payload, blob("before" + bytes + "behind"), 6);
-    message.payload = text(payload);
+    message.payload = bytesOf(payload);
     return message;
 }
 
@@ -223,8 +219,8 @@ TEST(MessageUtil, writesAWholeMessage) {
     qenbb::Blob message(&factory);
     MessageUtil::writeMessage(&message, prolog, "hello");
     EXPECT_EQ(prolog.packetNumBytes(), message.length());
-    EXPECT_EQ("hello\0\0\0"s, text(message).substr(prolog.prologNumBytes()));
-    EXPECT_EQ(prolog.prologNumBytes(), prolog.load(text(message).data(), message.length()));
+    EXPECT_EQ("hello\0\0\0"s, bytesOf(message).substr(prolog.prologNumBytes()));
+    EXPECT_EQ(prolog.prologNumBytes(), prolog.load(bytesOf(message).data(), message.length()));
 }
 
 TEST(MessageUtil, codesPayloadsByTheirEncoding) {
@@ -247,7 +243,7 @@ TEST(MessageUtil, takesTheWholeBodyOfATick) {
     MessageProlog prolog;
     qenbb::Blob payload;
     EXPECT_EQ(0, MessageUtil::convertFromV0Tick(&prolog, &payload, blob(tick), 0));
-    EXPECT_EQ("0123456789", text(payload));
+    EXPECT_EQ("0123456789", bytesOf(payload));
     EXPECT_EQ(10, prolog.payloadNumBytes());
     EXPECT_EQ(0, prolog.numOptions());
     EXPECT_EQ(-1, MessageUtil::convertFromV0Tick(&prolog, &payload, blob(sessionMessage(0, "")), 0));

@@ -27,11 +27,7 @@ using testing::ElementsAre;
 using testing::EndsWith;
 using testing::StartsWith;
 
-std::string textOf(const Blob& blob) {
-    std::string text(blob.length(), '\0');
-    BlobUtil::copy(text.data(), blob, 0, blob.length());
-    return text;
-}
+constexpr auto textOf = BlobUtil::bytesOf;
 
 class TestSession : public ApiSession {
 public:

@@ -79,8 +79,7 @@ int ConnectPacket::load(const qenbb::Blob& data, const qavso::IPv4Address& peer)
         return 0;
     }
 
-    std::string bytes(data.length(), '\0');
-    qenbb::BlobUtil::copy(bytes.data(), data, 0, data.length());
+    const std::string bytes = qenbb::BlobUtil::bytesOf(data);
     MessageProlog prolog;
     const int prologLength = prolog.load(bytes.data(), static_cast<int>(bytes.size()));
     if (prologLength < 0) return -1;

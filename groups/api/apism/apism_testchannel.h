@@ -50,9 +50,7 @@ public:
     }
     int write(const qenbb::Blob& data, int) override {
         if (!d_isOpen) return -2;
-        std::string bytes(data.length(), '\0');
-        qenbb::BlobUtil::copy(bytes.data(), data, 0, data.length());
-        d_written += bytes;
+        d_written += qenbb::BlobUtil::bytesOf(data);
         return 0;
     }
     int writeRaw(const char* data, int length, int) override {

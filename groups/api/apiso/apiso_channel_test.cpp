@@ -17,11 +17,7 @@ using qavso::SocketImpUtil;
 
 namespace {
 
-std::string toString(const qenbb::Blob& blob) {
-    std::string text(blob.length(), '\0');
-    qenbb::BlobUtil::copy(text.data(), blob, 0, blob.length());
-    return text;
-}
+constexpr auto toString = qenbb::BlobUtil::bytesOf;
 
 class ChannelTest : public testing::Test {
 protected:

@@ -33,11 +33,7 @@ qenbb::Blob blobOf(std::string_view text) {
     return blob;
 }
 
-std::string textOf(const qenbb::Blob& blob) {
-    std::string text(blob.length(), '\0');
-    qenbb::BlobUtil::copy(text.data(), blob, 0, blob.length());
-    return text;
-}
+constexpr auto textOf = qenbb::BlobUtil::bytesOf;
 
 // The other end of a channel.
 struct Peer {

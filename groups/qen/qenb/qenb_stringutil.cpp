@@ -57,6 +57,13 @@ size_t StringUtil::findLastSubstringCaseless(std::string_view text, std::string_
     return found == text.end() && !part.empty() ? text.npos : size_t(found - text.begin());
 }
 
+int StringUtil::parseBool(bool* value, std::string_view text) {
+    const bool isTrue = text == "1" || areEqualCaseless(text, "true");
+    if (!isTrue && text != "0" && !areEqualCaseless(text, "false")) return -1;
+    *value = isTrue;
+    return 0;
+}
+
 int StringUtil::boundedLength(const char* text, int maximum) {
     return maximum > 0 ? int(strnlen(text, size_t(maximum))) : 0;
 }
@@ -70,6 +77,13 @@ char* StringUtil::copy(const char* text, int length, qorma::Allocator* allocator
     }
     result[length] = '\0';
     return result;
+}
+
+int StringUtil::copyWhatFits(char* buffer, int bufferLength, std::string_view text) {
+    const int length = int(text.size());
+    std::copy_n(text.data(), std::min(length, bufferLength), buffer);
+    if (length < bufferLength) buffer[length] = '\0';
+    return length;
 }
 
 void StringUtil::copyAndPad(std::span<char> field, std::string_view text, char pad) {

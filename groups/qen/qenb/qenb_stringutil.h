@@ -32,12 +32,18 @@ struct StringUtil {
     static size_t findSubstringCaseless(std::string_view text, std::string_view part);
     static size_t findLastSubstringCaseless(std::string_view text, std::string_view part);
 
+    // "1" or "true", "0" or "false", in any case. 0, or -1 and no change.
+    [[nodiscard]] static int parseBool(bool* value, std::string_view text);
+
     // Of a text that may not be terminated.
     static int boundedLength(const char* text, int maximum);
 
     // A new NUL-terminated string from the allocator (null: the default one), filled with NULs where there is no
     // source.
     static char* copy(const char* text, int length, qorma::Allocator* allocator);
+
+    // Copies what fits into the buffer, with a NUL if that fits too. Returns the length of the whole text.
+    static int copyWhatFits(char* buffer, int bufferLength, std::string_view text);
 
     // Fills a field of fixed width, cutting the text where it is too long.
     static void copyAndPad(std::span<char> field, std::string_view text, char pad = ' ');

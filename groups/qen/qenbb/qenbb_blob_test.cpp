@@ -34,11 +34,7 @@ State stateOf(const Blob& blob) {
     return {blob.length(), total, dataIndex, before};
 }
 
-std::string textOf(const Blob& blob) {
-    std::string text(blob.length(), '\0');
-    BlobUtil::copy(text.data(), blob, 0, blob.length());
-    return text;
-}
+constexpr auto textOf = BlobUtil::bytesOf;
 
 BlobBuffer bufferOf(int size, char fill = 'x') {
     BlobBuffer buffer(size);

@@ -19,11 +19,7 @@ constexpr auto out = std::ios::out;
 
 class BlobStreamBufTest : public testing::Test {
 protected:
-    std::string text() const {
-        std::string result(d_blob.length(), '\0');
-        BlobUtil::copy(result.data(), d_blob, 0, d_blob.length());
-        return result;
-    }
+    std::string text() const { return BlobUtil::bytesOf(d_blob); }
 
     PooledBlobBufferFactory d_factory{10};
     Blob d_blob{&d_factory};

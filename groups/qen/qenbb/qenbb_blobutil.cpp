@@ -60,6 +60,12 @@ Blob BlobUtil::copyOf(std::string_view bytes) {
     return blob;
 }
 
+std::string BlobUtil::bytesOf(const Blob& blob) {
+    std::string bytes(blob.length(), '\0');
+    copy(bytes.data(), blob, 0, blob.length());
+    return bytes;
+}
+
 std::pair<int, int> BlobUtil::findBufferIndexAndOffset(const Blob& blob, int position) {
     QORS_ASSERT_OPT(0 <= position && position < blob.totalSize());
     int index = 0;

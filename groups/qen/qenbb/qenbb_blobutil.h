@@ -3,6 +3,7 @@
 #pragma once
 
 #include <iosfwd>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -13,6 +14,7 @@ namespace Tarnwell::qenbb {
 struct BlobUtil {
     // With the bytes in a buffer of their own, which comes from no factory.
     static Blob copyOf(std::string_view bytes);
+    static std::string bytesOf(const Blob& blob);  // the way back
 
     // The buffer that holds the byte at this position, which may lie in the capacity, and the byte's offset in it.
     static std::pair<int, int> findBufferIndexAndOffset(const Blob& blob, int position);

@@ -194,13 +194,6 @@ int Iso8601Util::generateRaw(char* buffer, const qors::TimeInterval& duration, c
     return int(text - buffer);
 }
 
-int Iso8601Util::copy(char* buffer, int bufferLength, std::string_view text) {
-    const int length = int(text.size());
-    std::copy_n(text.data(), std::min(length, bufferLength), buffer);
-    if (length < bufferLength) buffer[length] = '\0';
-    return length;
-}
-
 int Iso8601Util::generateZone(char* buffer, int offset, const Configuration& configuration) {
     if (offset == 0 && configuration.useZAbbreviationForUtc()) {
         *buffer = 'Z';

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "qenb_stringutil.h"
 #include "qent_datetimetz.h"
 #include "qors_timeinterval.h"
 
@@ -65,7 +66,8 @@ struct Iso8601Util {
     template <class Value>
     static int generate(char* buffer, int bufferLength, const Value& value, const Configuration& configuration = {}) {
         char text[MAX_LENGTH];
-        return copy(buffer, bufferLength, {text, size_t(generateRaw(text, value, configuration))});
+        return qenb::StringUtil::copyWhatFits(buffer, bufferLength,
+                                              {text, size_t(generateRaw(text, value, configuration))});
     }
 
     template <class Value>
@@ -85,7 +87,6 @@ struct Iso8601Util {
     [[nodiscard]] static int parse(qors::TimeInterval* duration, std::string_view text);
 
 private:
-    static int copy(char* buffer, int bufferLength, std::string_view text);
     static int generateZone(char* buffer, int offset, const Configuration& configuration);
 };
 

@@ -59,13 +59,6 @@ int readInt64(int64_t* target, std::string_view text) {
     return 0;
 }
 
-int readBool(bool* target, std::string_view word) {
-    const bool isTrue = word == "1" || StringUtil::areEqualCaseless(word, "true");
-    if (!isTrue && word != "0" && !StringUtil::areEqualCaseless(word, "false")) return -1;
-    *target = isTrue;
-    return 0;
-}
-
 template <class T>
 int read(T& target, const char* text) {
     if constexpr (std::same_as<T, char>) {
@@ -75,7 +68,7 @@ int read(T& target, const char* text) {
     } else if (*text == '\0') {
         return 0;
     } else if constexpr (std::same_as<T, bool>) {
-        return readBool(&target, firstWord(text));
+        return StringUtil::parseBool(&target, firstWord(text));
     } else if constexpr (std::same_as<T, int64_t>) {
         return readInt64(&target, text);
     } else if constexpr (Number<T>) {

@@ -5,6 +5,7 @@
 #include <concepts>
 #include <limits>
 
+#include "qenb_stringutil.h"
 #include "qent_datetimetz.h"
 #include "qoxut_parseutil.h"
 
@@ -62,14 +63,12 @@ struct ValueText {
     static void appendTime(std::string* text, qent::Time value);          // 09:05:15.123456
     static void appendOffset(std::string* text, int minutes);
 
-    // Calls write(&text, arguments...), and copies what fits into the buffer, with a NUL if that fits too. Returns the
-    // length of the whole text.
+    // Calls write(&text, arguments...), and hands the text to StringUtil::copyWhatFits().
     template <class Write, class... Arguments>
     static int bounded(char* buffer, int length, Write write, const Arguments&... arguments) {
         std::string text;
         write(&text, arguments...);
-        if (text.copy(buffer, length) < size_t(length)) buffer[text.size()] = '\0';
-        return int(text.size());
+        return qenb::StringUtil::copyWhatFits(buffer, length, text);
     }
 
 private:

@@ -1,6 +1,8 @@
 // Octets as tests show them: "30 80 00 00".
 #pragma once
 
+#include <algorithm>
+#include <cctype>
 #include <cstdio>
 #include <sstream>
 #include <string>
@@ -18,10 +20,12 @@ inline std::string toHex(std::string_view octets) {
     return digits;
 }
 
-inline std::string fromHex(std::string_view digits) {
-    std::string octets;
-    std::istringstream stream{std::string(digits)};
-    for (std::string octet; stream >> octet;) octets += static_cast<char>(std::stoi(octet, nullptr, 16));
+// Of pairs of hexadecimal digits; whatever else stands between them is skipped.
+inline std::string fromHex(std::string_view text) {
+    std::string digits, octets;
+    std::ranges::copy_if(text, std::back_inserter(digits), [](char each) { return std::isxdigit(each); });
+    for (size_t i = 0; i < digits.size(); i += 2)
+        octets += static_cast<char>(std::stoi(digits.substr(i, 2), nullptr, 16));
     return octets;
 }
 

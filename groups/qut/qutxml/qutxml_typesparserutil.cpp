@@ -73,13 +73,6 @@ int parseReal(double* value, const std::string& text, bool isDecimal) {
     return end == text.c_str() + text.size() && !isTooLarge ? 0 : -1;
 }
 
-int parseBool(bool* value, std::string_view text) {
-    const bool isTrue = text == "1" || StringUtil::areEqualCaseless(text, "true");
-    if (!isTrue && text != "0" && !StringUtil::areEqualCaseless(text, "false")) return -1;
-    *value = isTrue;
-    return 0;
-}
-
 template <class T>
 int parseSimple(T* value, std::string_view text, int form) {
     const bool isNumberForm = form == FormattingMode::e_DEFAULT || form == FormattingMode::e_DECIMAL;
@@ -93,7 +86,7 @@ int parseSimple(T* value, std::string_view text, int form) {
         value->assign(text.begin(), text.end());
         return 0;
     } else if constexpr (std::is_same_v<T, bool>) {
-        return isNumberForm || form == FormattingMode::e_TEXT ? parseBool(value, text) : -1;
+        return isNumberForm || form == FormattingMode::e_TEXT ? StringUtil::parseBool(value, text) : -1;
     } else if constexpr (std::is_floating_point_v<T>) {
         double real = 0;
         if (!isNumberForm || parseReal(&real, std::string(text), form == FormattingMode::e_DECIMAL) != 0) return -1;
