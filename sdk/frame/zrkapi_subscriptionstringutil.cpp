@@ -24,8 +24,8 @@ std::string SubscriptionStringUtil::normalizeTopic(std::string_view topic, std::
     if (topic.starts_with("//")) return std::string(topic);
     if (topic.starts_with('/')) defaultPrefix = "";
     std::string result;
-    result.reserve(defaultService.size() + defaultPrefix.size() +
-                   topic.size());  // it lasts as long as its subscription
+    // No room to spare: it lasts as long as its subscription.
+    result.reserve(defaultService.size() + defaultPrefix.size() + topic.size());
     result.append(defaultService).append(defaultPrefix).append(topic);
     return result;
 }
