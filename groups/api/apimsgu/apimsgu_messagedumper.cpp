@@ -14,6 +14,7 @@
 #include "apimsg_stream.h"
 #include "apimsg_subscription.h"
 #include "apimsg_vocabulary.h"
+#include "apimsgu_printnumber.h"
 #include "apimsgu_subscriptiondatadumper.h"
 #include "qenat_print.h"
 #include "qenb_print.h"
@@ -91,12 +92,6 @@ void printOption(std::ostream& stream, const MessageProlog::Option& option) {
     qenb::Print::hexDump(stream, option.data()) << '\n';
 }
 
-// Nothing for data that are shorter than their type.
-template <class Integer>
-void printInteger(std::ostream& stream, std::string_view data) {
-    if (data.size() >= sizeof(Integer)) stream << " data: " << qors::loadBigEndian<Integer>(data.data());
-}
-
 template <class T>
 T loadLittleEndian(std::string_view data) {
     T value{};
@@ -118,16 +113,16 @@ void printFieldData(std::ostream& stream, int type, std::string_view data) {
             if (!data.empty()) stream << " data: " << data[0];
             break;
         case ClassicFieldType::SHORT_TYPE:
-            printInteger<int16_t>(stream, data);
+            printNumber<int16_t>(stream, data);
             break;
         case ClassicFieldType::USHORT_TYPE:
-            printInteger<uint16_t>(stream, data);
+            printNumber<uint16_t>(stream, data);
             break;
         case ClassicFieldType::LONG_TYPE:
-            printInteger<int32_t>(stream, data);
+            printNumber<int32_t>(stream, data);
             break;
         case ClassicFieldType::ULONG_TYPE:
-            printInteger<uint32_t>(stream, data);
+            printNumber<uint32_t>(stream, data);
             break;
         case ClassicFieldType::FLOAT_TYPE:
             if (data.size() >= 4) {

@@ -8,6 +8,7 @@
 #include "apimsg_selfdescevent.h"
 #include "apimsg_subscriptiondata.h"
 #include "apimsg_vocabulary.h"
+#include "apimsgu_printnumber.h"
 #include "qenat_print.h"
 #include "qensb_fixedmemstreambuf.h"
 
@@ -23,11 +24,6 @@ const char* formatName(size_t format) {
     static constexpr const char* names[] = {
         "SELF_DESCRIBING", "CLASSIC", "CLASSIC_HYBRID", "DICTIONARY_BASED", "RAW", "CLASSIC64", "CLASSIC64_HYBRID"};
     return format < std::size(names) ? names[format] : "(* UNKNOWN *)";
-}
-
-template <class Number, class Bits = Number>
-void printNumber(std::ostream& stream, std::string_view data, const char* label = " data: ") {
-    if (data.size() >= sizeof(Bits)) stream << label << std::bit_cast<Number>(qors::loadBigEndian<Bits>(data.data()));
 }
 
 template <class T>
