@@ -8,7 +8,9 @@
 #include "apimsg_resolve.h"
 #include "apimsg_serviceregistration.h"
 #include "apimsg_stream.h"
+#include "apimsg_subscription.h"
 #include "apimsg_vocabulary.h"
+#include "qenat_print.h"
 #include "qenbb_blobstreambuf.h"
 #include "qenbb_pooledblobbufferfactory.h"
 #include "qutber_testutil.h"
@@ -66,6 +68,41 @@ TEST_F(Payload, ofProvidersHasTheBytesThatServersKnow) {
     ObjectIdResolveResponse response;
     response.make<ObjectIdResolveResponse::objectIdResolveResult>({{"t", std::nullopt, "u", 5}});
     expectBytes(response, "3080 A080 A180 3080 800174 820175 830105 0000 0000 0000 0000");
+}
+
+// What subscribers may send to a provider, and what it refuses.
+TEST_F(Payload, ofSubscribersIsReadInBothEncodings) {
+    const auto read = [](auto request, const std::string& payload) {
+        const bool isXml = payload.starts_with('<');
+        std::stringbuf stream(isXml ? payload : qutber::fromHex(payload));
+        const int rc = PayloadUtil::decodePayload(&request, isXml ? Encoding::e_XML : Encoding::e_BER, &stream);
+        return rc == 0 ? testing::PrintToString(qenat::printed(request)) : "refused";
+    };
+    const auto expect = [&](const auto& request, const std::string& expected, std::vector<std::string> payloads) {
+        for (const std::string& payload : payloads) {
+            EXPECT_THAT(read(request, payload), testing::HasSubstr(expected)) << payload;
+        }
+    };
+    expect(SubscriptionRequest(), "resolveRequired = true",
+           {"3003 8201FF", "3006 8201FF 890100", "3003 8201FF 0C0161", "<any resolveRequired='true'/>",
+            "<r><resolveRequired>1</resolveRequired><unknown><a/></unknown></r>"});
+    expect(SubscriptionRequest(), R"(topicStringList = [ "a" "b" ])",
+           {"300A A3030C0161 A3030C0162",
+            "<r><topicStringList>a</topicStringList><topicStringList>b</topicStringList></r>"});
+    expect(SubscriptionRequest(), R"([ ipAddress = "a" mask = NULL udpPortStart = 5)",
+           {"300A A508 3006 800161 820105"});
+    expect(SubscriptionRequest(), "refused",
+           {"", "3004 82020101", "3005 A303040161", "<r>text</r>", "<r topicStringList='a'/>"});
+
+    expect(ResolveRequest(), "reason = 2", {"3003 820102", "<r><reason>2</reason></r>"});
+    expect(ResolveRequest(), "topicStringList = [ ] originalUniqueTopicStringList = [ ] reason = NULL", {"3002 A000"});
+    expect(ResolveRequest(), "refused", {"3003 820103", "<r><reason>5</reason></r>"});
+
+    expect(DesubscriptionRequest(), "[ 5 -7 0 ]",
+           {"300B A009 020105 0201F9 020100",
+            "<r><subscriptionHandle>5</subscriptionHandle>"
+            "<subscriptionHandle>-7</subscriptionHandle><subscriptionHandle/></r>"});
+    expect(DesubscriptionRequest(), "refused", {"<r><subscriptionHandle>5 7</subscriptionHandle></r>"});
 }
 
 TEST_F(Payload, thatFailsIsLoggedAndChangesNothing) {
