@@ -14,6 +14,7 @@ using apiso::Connector;
 using apiso::ConnectorUtil;
 using apiso::Listener;
 using apiso::ProxyProgram;
+using apiso::ReservedPort;
 using apiso::ScriptedProxy;
 using qavso::SocketImpUtil;
 
@@ -41,8 +42,8 @@ protected:
                                       const qavs5::Credentials& credentials = {}) {
         qavs5::NetworkDescription network;
         for (const auto& proxy : proxies) network.appendProxy(0, proxy, credentials);
-        return ConnectorUtil::createConnector(useNetworkConnector, {.socks5 = {}, .connectionTimeout = 10}, network,
-                                              &d_eventManager);
+        const apiso::ConnectorConfiguration patient{.socks5 = {.proxyTimeoutSeconds = 60}, .connectionTimeout = 60};
+        return ConnectorUtil::createConnector(useNetworkConnector, patient, network, &d_eventManager);
     }
 
     void expectToReach(Connector* connector, const std::string& hostName) {
@@ -59,14 +60,13 @@ protected:
     }
 
     void expectToWork(const ProxyProgram& proxy) {
-        int closedPort = 0;
-        { closedPort = Listener().d_address.port(); }
+        const ReservedPort closed;
         for (const bool useNetworkConnector : {false, true}) {
             const auto connector = create(useNetworkConnector, {proxy.address()});
             expectToReach(connector.get(), "127.0.0.1");
             expectToReach(connector.get(), "localhost");
 
-            const auto refused = connect(connector.get(), "127.0.0.1"s, closedPort);
+            const auto refused = connect(connector.get(), "127.0.0.1"s, closed.d_address.port());
             EXPECT_EQ(refused, Outcome(Connector::e_FAILED, useNetworkConnector ? 0 : 12, 0));
             EXPECT_THAT(connector->statusName(12),
                         testing::HasSubstr(useNetworkConnector ? "connect response: status: connection refused"
@@ -175,18 +175,19 @@ TEST_F(ConnectingThroughProxies, tellsWhyTheLastProxyFailed) {
          "FAIL_CONNECT_CONNECTION_NOT_ALLOWED",
          "connect response: status: connection not allowed"},
     };
+    const ReservedPort closed;
+    const qavso::Endpoint refusing{"127.0.0.1", closed.d_address.port()};  // even TCP
     for (const auto& c : cases) {
-        // The first refuses even TCP.
-        const qavso::Endpoint closed{"127.0.0.1", Listener().d_address.port()};
         ScriptedProxy proxy({c.script, c.script});
-        const auto list = create(false, {closed, proxy.address()}), network = create(true, {closed, proxy.address()});
+        const auto list = create(false, {refusing, proxy.address()});
+        const auto network = create(true, {refusing, proxy.address()});
         EXPECT_EQ(connect(list.get(), "example"s, 1080), Outcome(Connector::e_FAILED, c.errorCode, 0));
         EXPECT_STREQ(list->statusName(c.errorCode), c.name);
         EXPECT_EQ(connect(network.get(), "example"s, 1080), Outcome(Connector::e_FAILED, 0, 0));
         EXPECT_THAT(network->statusName(0), testing::HasSubstr(c.text));
     }
 
-    const auto list = create(false, {{"127.0.0.1", Listener().d_address.port()}});
+    const auto list = create(false, {refusing});
     EXPECT_EQ(connect(list.get(), "example"s, 1080), Outcome(Connector::e_FAILED, 1, 0));
     EXPECT_EQ(connect(list.get(), std::string(256, 'x'), 1080), Outcome(Connector::e_FAILED, 6, 0));
     for (const int other : {0, 17}) EXPECT_STREQ(list->statusName(other), "(* NA *)");

@@ -140,7 +140,8 @@ TEST_F(ConnectingThroughANetwork, endsOnce) {
 
 TEST_F(ConnectingThroughANetwork, tellsWhyNoProxyCanBeReached) {
     qavs5::NetworkDescription network;
-    network.appendProxy(0, {"127.0.0.1", Listener().d_address.port()});
+    const apiso::ReservedPort closed;
+    network.appendProxy(0, {"127.0.0.1", closed.d_address.port()});
     const Result refused = attempt(network);
     EXPECT_EQ(refused.status, NetworkConnector::e_ERROR);
     EXPECT_EQ(refused.text, "Unable to connect to any proximate proxies, last error -2, errno 111: Connection refused");

@@ -49,10 +49,9 @@ TEST_F(Connecting, givesAConnectedSocket) {
 }
 
 TEST_F(Connecting, tellsWhichStepFailed) {
-    IPv4Address unused;
-    { unused = Listener().d_address; }
+    const apiso::ReservedPort closed;
     TcpConnector connector(0, 0, 0, &d_eventManager);
-    const Outcome refused = connect(&connector, unused);
+    const Outcome refused = connect(&connector, closed.d_address);
     EXPECT_EQ(refused, Outcome(TcpConnector::e_FAILED, 8, 0));
     EXPECT_STREQ(connector.statusName(8), "connect event failed");
 

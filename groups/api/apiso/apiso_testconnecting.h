@@ -12,17 +12,25 @@
 
 namespace Tarnwell::apiso {
 
-struct Listener {
+// A port at which nobody listens. The system gives it to nobody else; only a server that is told to can listen there.
+struct ReservedPort {
     int d_handle = -1;
     qavso::IPv4Address d_address;
 
-    explicit Listener(int backlog = 16) {
+    ReservedPort() {
         EXPECT_EQ(qavso::SocketImpUtil::open(&d_handle, SOCK_STREAM), 0);
+        const int on = 1;
+        EXPECT_EQ(setsockopt(d_handle, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on), 0);
         EXPECT_EQ(qavso::SocketImpUtil::bind(d_handle, qavso::IPv4Address("127.0.0.1", 0)), 0);
-        EXPECT_EQ(qavso::SocketImpUtil::listen(d_handle, backlog), 0);
         EXPECT_EQ(qavso::SocketImpUtil::getLocalAddress(&d_address, d_handle), 0);
     }
-    ~Listener() { qavso::SocketImpUtil::close(d_handle); }
+    ~ReservedPort() { qavso::SocketImpUtil::close(d_handle); }
+    ReservedPort(const ReservedPort&) = delete;
+    ReservedPort& operator=(const ReservedPort&) = delete;
+};
+
+struct Listener : ReservedPort {
+    explicit Listener(int backlog = 16) { EXPECT_EQ(qavso::SocketImpUtil::listen(d_handle, backlog), 0); }
 };
 
 class Connecting : public testing::Test {

@@ -72,7 +72,7 @@ private:
     std::thread d_thread;
 };
 
-// The program of a Debian package, listening on a port of its own.
+// The program of a Debian package, listening on a port that was reserved for it.
 class ProxyProgram {
 public:
     using Command = std::function<std::vector<std::string>(const std::string& port)>;
@@ -86,36 +86,33 @@ public:
     ProxyProgram(const ProxyProgram&) = delete;
     ProxyProgram& operator=(const ProxyProgram&) = delete;
 
-    qavso::Endpoint address() const { return {"127.0.0.1", d_port}; }
+    qavso::Endpoint address() const { return {"127.0.0.1", d_port.d_address.port()}; }
 
 private:
     void start(const Command& command) {
-        for (int numTries = 0; numTries < 5; ++numTries) {  // somebody else may take the port first
-            d_port = Listener().d_address.port();
-            std::vector<std::string> words{"setpriv", "--pdeathsig", "TERM"};
-            for (const std::string& word : command(std::to_string(d_port))) words.push_back(word);
-            std::vector<char*> arguments;
-            for (std::string& word : words) arguments.push_back(word.data());
-            arguments.push_back(nullptr);
-            ASSERT_EQ(posix_spawnp(&d_process, arguments[0], nullptr, nullptr, arguments.data(), environ), 0);
-            while (waitpid(d_process, nullptr, WNOHANG) == 0) {
-                if (isListening()) return;
-                poll(nullptr, 0, 5);
-            }
-            d_process = 0;
+        std::vector<std::string> words{"setpriv", "--pdeathsig", "TERM"};
+        for (const std::string& word : command(std::to_string(address().port))) words.push_back(word);
+        std::vector<char*> arguments;
+        for (std::string& word : words) arguments.push_back(word.data());
+        arguments.push_back(nullptr);
+        ASSERT_EQ(posix_spawnp(&d_process, arguments[0], nullptr, nullptr, arguments.data(), environ), 0);
+        while (waitpid(d_process, nullptr, WNOHANG) == 0) {
+            if (isListening()) return;
+            poll(nullptr, 0, 5);
         }
+        d_process = 0;
         FAIL() << "The proxy doesn't start";
     }
 
     bool isListening() const {
         int handle = -1;
         EXPECT_EQ(qavso::SocketImpUtil::open(&handle, SOCK_STREAM), 0);
-        const int result = qavso::SocketImpUtil::connect(handle, qavso::IPv4Address("127.0.0.1", d_port));
+        const int result = qavso::SocketImpUtil::connect(handle, d_port.d_address);
         qavso::SocketImpUtil::close(handle);
         return result == 0;
     }
 
-    int d_port = 0;
+    const ReservedPort d_port;
     pid_t d_process = 0;
 };
 
