@@ -53,7 +53,11 @@ bool RoutingDomainManager::connectionUp(bool isRoutable, const EndpointKey& endp
                                   << (priority ? " priority: " + std::to_string(*priority) : "");
     LockGuard guard(d_mutex);
     d_states[endpoint.id] = {endpoint.connection, d_maxConnectionFailures};
-    d_standaloneDomains.erase(endpoint.id);
+    const bool isStranger = !d_pointOfPresenceDomains.contains(endpoint.id);
+    if (d_standaloneDomains.contains(endpoint.id) || (isStranger && priority && isTakenByCluster(*priority))) {
+        setApart(endpoint.id, isRoutable);
+        return false;
+    }
     DomainPtr& domain = d_pointOfPresenceDomains[endpoint.id];
     const bool hasUpdater = domain && !domain->updater.empty();
     if (!domain) domain = createDomain(generateName(), endpoint.id, isRoutable);
@@ -112,6 +116,18 @@ void RoutingDomainManager::addEndpoint(const std::string& cluster, const PointOf
     }
 }
 
+bool RoutingDomainManager::isTakenByCluster(int priority) const {
+    const auto place = d_prioritisedDomains.find(priority);
+    if (place == d_prioritisedDomains.end() || place->second->endpoints.empty()) return false;
+    return std::ranges::any_of(d_clusters, [&](const auto& cluster) { return cluster.second == place->second; });
+}
+
+void RoutingDomainManager::setApart(const PointOfPresenceId& id, bool isRoutable) {
+    const DomainPtr domain = createDomain(generateName(), id, isRoutable);
+    domain->isApart = true;
+    d_standaloneDomains[id] = domain;
+}
+
 void RoutingDomainManager::takeOver(const DomainPtr& domain, const PointOfPresenceId& id) {
     const bool isBack = d_standaloneDomains.erase(id);
     if (!isBack) d_states[id] = {};
@@ -145,7 +161,7 @@ std::optional<EndpointKey> RoutingDomainManager::removeEndpoint(const std::strin
     const DomainPtr domain = find(d_pointOfPresenceDomains, id);
     if (!domain) return std::nullopt;
     d_pointOfPresenceDomains.erase(id);
-    d_standaloneDomains[id] = createDomain(generateName(), id, true);
+    setApart(id, true);
     domain->endpoints.erase(id);
     if (domain->updater != id) return std::nullopt;
     domain->updater.clear();
@@ -199,7 +215,7 @@ bool RoutingDomainManager::getDomains(std::vector<RoutingDomain>* domains) const
         }
         if (endpoints.empty()) continue;
         std::rotate(endpoints.begin(), endpoints.begin() + domain->rotation % endpoints.size(), endpoints.end());
-        domains->push_back({domain->isRoutable, domain->name, std::move(endpoints)});
+        domains->push_back({domain->isRoutable, domain->name, std::move(endpoints), domain->isApart});
     }
     return isReconnectionExpected;
 }

@@ -28,6 +28,7 @@ struct RoutingDomain {
     bool isRoutable = false;  // its servers have told their ids, so that routes can name them
     std::string name;
     std::vector<EndpointKey> endpoints;  // those that are connected; never none
+    bool isApart = false;                // an instance without its cluster: it serves only where no other domain can
 
     bool operator==(const RoutingDomain&) const = default;
 };
@@ -42,12 +43,13 @@ public:
     bool getDomains(std::vector<RoutingDomain>* domains) const;
 
     // Whether the endpoint's domain has an updater already: an endpoint whose cluster subscription feeds it. A domain
-    // is listed only once it has a priority; the lowest is the best.
+    // is listed only once it has a priority; the lowest is the best. A cluster keeps its own: an endpoint at the same
+    // address that is no member, or no longer, is set apart.
     bool connectionUp(bool isRoutable, const EndpointKey& endpoint, std::optional<int> priority = {});
     void connectionDown(const PointOfPresenceId& id);
     void connectionFailed(const PointOfPresenceId& id);
 
-    // What a cluster service has told. An instance that leaves is a domain of its own while its connection lasts. Where
+    // What a cluster service has told. An instance that leaves is set apart while its connection lasts. Where
     // an endpoint is returned, the cluster subscription is to go on there.
     void addEndpoint(const std::string& cluster, const PointOfPresenceId& id, const EndpointKey& updater);
     std::optional<EndpointKey> removeEndpoint(const std::string& cluster, const PointOfPresenceId& id);
@@ -69,6 +71,7 @@ private:
         PointOfPresenceId updater;  // empty for none
         std::set<PointOfPresenceId> endpoints;
         unsigned rotation;
+        bool isApart = false;
     };
     using DomainPtr = std::shared_ptr<Domain>;
     using DomainMap = std::map<std::string, DomainPtr>;
@@ -76,6 +79,8 @@ private:
     static unsigned drawRotation();
     static DomainPtr find(const DomainMap& domains, const std::string& key);
     DomainPtr createDomain(std::string name, const PointOfPresenceId& updater, bool isRoutable) const;
+    bool isTakenByCluster(int priority) const REQUIRES(d_mutex);
+    void setApart(const PointOfPresenceId& id, bool isRoutable) REQUIRES(d_mutex);
     void takeOver(const DomainPtr& domain, const PointOfPresenceId& id) REQUIRES(d_mutex);
     void absorb(const DomainPtr& domain, DomainPtr absorbed) REQUIRES(d_mutex);
     std::vector<const Domain*> listableDomains() const REQUIRES(d_mutex);
@@ -89,7 +94,7 @@ private:
     std::map<PointOfPresenceId, EndpointState> d_states GUARDED_BY(d_mutex);  // of every endpoint of every domain
     DomainMap d_clusters GUARDED_BY(d_mutex);                                 // by name
     DomainMap d_pointOfPresenceDomains GUARDED_BY(d_mutex);                   // where each endpoint belongs
-    DomainMap d_standaloneDomains GUARDED_BY(d_mutex);                        // of instances that have left
+    DomainMap d_standaloneDomains GUARDED_BY(d_mutex);                        // of endpoints that are set apart
     std::map<int, DomainPtr> d_prioritisedDomains GUARDED_BY(d_mutex);
 };
 

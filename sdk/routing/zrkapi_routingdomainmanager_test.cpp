@@ -119,6 +119,20 @@ TEST_F(RoutingDomains, keepAnInstanceThatLeavesApartWhileItsConnectionLasts) {
     EXPECT_EQ(listed(manager), "C: p2");
 }
 
+TEST_F(RoutingDomains, keepTheirPriorityWhenAnInstanceComesBackWithoutItsCluster) {
+    formCluster();
+    manager.connectionDown("p1");
+    manager.removeEndpoint("C", "p1");
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_FALSE(manager.connectionUp(true, p1, 0));
+        EXPECT_EQ(listed(manager), "C: p2; Cluster_: p1");
+        manager.connectionDown("p1");
+    }
+    manager.connectionUp(true, p1, 0);
+    manager.addEndpoint("C", "p1", p2);
+    EXPECT_EQ(listed(manager), "C: p1 p2");
+}
+
 TEST_F(RoutingDomains, nameTheFirstConnectedEndpointForTheClusterSubscription) {
     formCluster();
     EXPECT_EQ(manager.clusterSubscriptionTerminated("unknown"), std::nullopt);
