@@ -221,8 +221,15 @@ struct ClusterOfThree : testing::Test {
         return texts;
     }
 
-    void routeTo(const char* id) {
+    void routeTo(const std::optional<std::string>& id) {
         for (Server* server : {&first, &second, &third}) server->subject<Streams>().routeTo(id);
+    }
+
+    void loseAllButTheFirst() {
+        for (Server* server : {&third, &second}) {
+            server->behave({Behaviour::GONE});
+            until(session, "SessionConnectionDown");
+        }
     }
 
     // Up to the moment when all is connected and told.
@@ -280,6 +287,31 @@ TEST_F(ClusterOfThree, keepsBothKindsOfSubscriptionThroughTheLossOfInstances) {
             EXPECT_EQ(message.id(), 1) << message;
         }
     }
+}
+
+TEST_F(ClusterOfThree, isServedByAnInstanceThatHasLeftWhereThereIsNoOther) {
+    start();
+    routeTo("p2");
+    ASSERT_OK(session.subscribe({{ALDER, 1}}));
+    untilQuote(session, second);
+    routeTo({});
+    clusterOf(first).leave();
+    until(session, "SessionClusterUpdate");
+    loseAllButTheFirst();
+    untilQuote(session, first);
+}
+
+TEST_F(ClusterOfThree, letsAnInstanceLeaveInTheMiddleOfASubscription) {
+    start();
+    loseAllButTheFirst();
+    const Filter resolutions{MessageType::RESOLVEANDROUTE_REQUEST};
+    first.hold(resolutions);
+    ASSERT_OK(session.subscribe({{ALDER, 1}}));
+    first.await(resolutions, 2);  // the other is the cluster's own
+    clusterOf(first).leave();
+    until(session, "SessionClusterUpdate");
+    first.release();
+    untilQuote(session, first);
 }
 
 // The log comes before the session, whose parts keep the threshold that they find.

@@ -20,11 +20,19 @@ EndpointSelector::Selection EndpointSelector::select(const EndpointChoice& choic
     Selection selection{{}, d_availability->getRoutingDomains(&domains, choice.serviceCode, choice.identity)};
     for (RoutingDomain& domain : domains) {
         if (isAmong(choice.excludedDomains, domain.name)) continue;
+        if (domain.isApart && !selection.endpoints.empty()) break;
         for (EndpointKey& endpoint : domain.endpoints) {
             if (!isAmong(choice.excludedEndpoints, endpoint.id)) selection.endpoints.push_back(std::move(endpoint));
         }
     }
     return selection;
+}
+
+std::optional<ConnectionContext> EndpointSelector::findConnection(const EndpointChoice& choice,
+                                                                  const PointOfPresenceId& id) const {
+    const std::vector<EndpointKey> endpoints = select(choice).endpoints;
+    const auto found = std::ranges::find(endpoints, id, &EndpointKey::id);
+    return found == endpoints.end() ? std::nullopt : std::optional(found->connection);
 }
 
 void EndpointSelector::eliminateConnection(EndpointChoice* choice, const ConnectionContext& connection) const {

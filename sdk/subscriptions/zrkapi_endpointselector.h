@@ -34,6 +34,7 @@ public:
         : d_availability(std::move(availability)) {}
 
     Selection select(const EndpointChoice& choice) const;
+    std::optional<ConnectionContext> findConnection(const EndpointChoice& choice, const PointOfPresenceId& id) const;
 
     // The first two do nothing for a connection that isn't on offer.
     void eliminateConnection(EndpointChoice* choice, const ConnectionContext& connection) const;

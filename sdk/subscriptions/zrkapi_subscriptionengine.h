@@ -220,7 +220,8 @@ private:
 
     std::optional<ConnectionContext> selectDataSetConnection(const DataSetInfo& dataSet,
                                                              const std::optional<apimsg::RouteSuccess>& route,
-                                                             std::span<const std::string> reachable) const;
+                                                             std::span<const std::string> reachable,
+                                                             const EndpointChoice* choice = nullptr) const;
     bool hasMoreToOffer(const Request& request) const;
     void failRequest(const Request& request, const SubscriptionFailure& failure);
     void failSubscriptions(Group group, const SubscriptionFailure& failure);

@@ -176,7 +176,7 @@ void SubscriptionEngine::send(FollowUps* followUps) {
 
 std::optional<ConnectionContext> SubscriptionEngine::selectDataSetConnection(
     const DataSetInfo& dataSet, const std::optional<apimsg::RouteSuccess>& route,
-    std::span<const std::string> reachable) const {
+    std::span<const std::string> reachable, const EndpointChoice* choice) const {
     const auto about = [&] { return " Topic: " + dataSet.subscription->topic() + " Dataset UTS: " + dataSet.uts(); };
     if (!route || !route->route) {
         ZRK_LOG_TO(d_category, DEBUG) << "DataSet contains empty route." << about();
@@ -187,7 +187,9 @@ std::optional<ConnectionContext> SubscriptionEngine::selectDataSetConnection(
         ZRK_LOG_TO(d_category, WARN) << "Suggested DataSet route is not in connectivity. Suggested routedId: " << router
                                      << about();
     }
-    const auto connection = d_settings.pointOfPresenceIdMap->findConnection(router);
+    auto connection = d_settings.pointOfPresenceIdMap->findConnection(router);
+    // An instance that has left its cluster isn't in that map any more, but may be the only one to choose.
+    if (!connection && choice) connection = d_selector.findConnection(*choice, router);
     ZRK_LOG_TO(d_category, DEBUG) << (connection ? "DataSet will be opened on " + connection->name()
                                                  : "Suggested DataSet route is disconnected.")
                                   << " Suggested routedId: " << router << about();
@@ -290,7 +292,8 @@ void SubscriptionEngine::applyResolution(const Request& request, const apimsg::T
     for (const apimsg::RoutedStream& stream : routing.routedStreamList) {
         const auto dataSet =
             std::make_shared<DataSetInfo>(subscription.get(), request.info, stream.dataSet.uts.value());
-        dataSet->connection = selectDataSetConnection(*dataSet, stream.routeResult, request.offered->inOrder);
+        dataSet->connection =
+            selectDataSetConnection(*dataSet, stream.routeResult, request.offered->inOrder, &request.choices->routers);
         if (!dataSet->connection && !request.mayTryAgain()) return failRequest(request, "Empty route");
         dataSets.push_back(dataSet);
     }
@@ -380,7 +383,7 @@ void SubscriptionEngine::handleRouteResult(RequestResult::Type type, Outcomes<ap
 void SubscriptionEngine::applyRoute(Request request, const apimsg::RouteSuccess& route, FollowUps* followUps) {
     DataSetInfo& dataSet = *request.dataSet;
     const bool wasOffered = route.route && isAmong(request.offered->inOrder, route.route->routerId);
-    auto connection = selectDataSetConnection(dataSet, route, request.offered->inOrder);
+    auto connection = selectDataSetConnection(dataSet, route, request.offered->inOrder, &request.choices->routers);
 
     // A server that insists on a router which can't serve would be asked again without end.
     if (connection && !wasOffered && isServiceDown(*dataSet.service, *connection)) connection.reset();

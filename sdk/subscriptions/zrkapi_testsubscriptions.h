@@ -63,6 +63,7 @@ public:
     struct Server {
         std::string name;
         std::optional<ConnectionContext> connection{};
+        bool isMember = false;                // of its cluster
         std::map<int64_t, Stream> streams{};  // by handle, until closed
     };
 
@@ -172,8 +173,26 @@ public:
             d_routerMap->add(server.name, connection);
         }
         d_domains->connectionUp(road == ROUTED, {server.name, connection}, index);
+        if (road == ROUTED) d_domains->addEndpoint(clusterOf(server), server.name, {server.name, connection});
+        server.isMember = true;
         failOver();
         manager->connectionUp(connection);
+    }
+
+    // Its cluster, in which it is alone, while its connection stays.
+    void leaveCluster(int index) {
+        Server& server = servers[size_t(index)];
+        d_routerList->remove(server.name);
+        d_routerMap->remove(server.name, *server.connection);
+        (void)d_domains->removeEndpoint(clusterOf(server), server.name);
+        server.isMember = false;
+    }
+    void joinCluster(int index) {
+        Server& server = servers[size_t(index)];
+        d_domains->addEndpoint(clusterOf(server), server.name, {server.name, *server.connection});
+        d_routerList->add(server.name);
+        d_routerMap->add(server.name, *server.connection);
+        server.isMember = true;
     }
 
     void lose(int index) {
@@ -181,6 +200,7 @@ public:
         Server& server = servers[size_t(index)];
         const ConnectionContext connection = *std::exchange(server.connection, std::nullopt);
         server.streams.clear();
+        server.isMember = false;
         proxy->connection(connection).isUp = false;
         for (const size_t number : provider->open()) {
             if (provider->sent(number).settings.connection == connection) answerRequest(number);
@@ -306,8 +326,9 @@ public:
 
     // ---- In the end
 
-    // Everything comes up and is answered. Then every subscription has had its outcomes and ticks on exactly the
-    // streams that it was told are active, every template answers, and no other stream is open. Returns all faults.
+    // Everything comes up and is answered, also by servers that have left their cluster. Then every subscription has
+    // had its outcomes and ticks on exactly the streams that it was told are active, every template answers, and no
+    // other stream is open. Returns all faults.
     Lines check() {
         heal();
         for (auto& [id, book] : d_books) book.tickedBy.clear();
@@ -364,6 +385,8 @@ private:
         std::set<std::string> activeStreams{};
         std::set<int64_t> tickedBy{};
     };
+
+    static std::string clusterOf(const Server& server) { return "cluster of " + server.name; }
 
     void fault(const std::string& text, std::optional<int> id = {}) {
         faults.push_back(id ? std::to_string(*id) + ": " + text : text);
