@@ -280,7 +280,16 @@ TEST_F(Providing, replaysTicksWithItsOwnNumbersToALateSubscriber) {
     subscribe(first, "a", 15);
     EXPECT_THAT(awaitEvents(first, 2), ElementsAre("-2:16", "-2:18"));
     subscribe(second, "a", 10);
-    EXPECT_THAT(next(3), ElementsAre("TopicSubscribed", "TopicActivated", "TopicRecap"));
+    const Messages told = next(3);
+    ASSERT_THAT(told, ElementsAre("TopicSubscribed", "TopicActivated", "TopicRecap"));
+
+    const Formatter recaps(service);
+    const Id id = idOf(told[2]);
+    ASSERT_OK(zrkapi_EventFormatter_appendRecapMessageSeq(recaps, topic, &id, 18));
+    ASSERT_OK(zrkapi_EventFormatter_appendFragmentedRecapMessageSeq(recaps, "Quote", nullptr, topic,
+                                                                    ZRKAPI_FRAGMENT_NONE, 19));
+    ASSERT_OK(publisher.publish(recaps));
+    EXPECT_THAT(awaitEvents(second, 1), ElementsAre("-2:18/10000", "-2:19"));
 }
 
 TEST_F(Providing, announcesTopicsAsTheyAreCreatedDeletedAndTerminated) {

@@ -618,7 +618,12 @@ TEST_P(Snapshots, areStillAnsweredWhenTheirTemplateIsReleased) {
     EXPECT_THAT(session.next(2), ElementsAre(QUOTE, TEMPLATE_ENDED));
     streams.awaitStreams(0);
 
-    available(10);
+    {
+        const Template quotes = available(10);
+        EXPECT_OK(zrkapi_RequestTemplate_addRef(quotes.get()));
+        EXPECT_OK(zrkapi_RequestTemplate_release(quotes.get()));
+        expectSilence();
+    }
     EXPECT_EQ(session.next(), TEMPLATE_ENDED);
     streams.awaitStreams(0);
 }

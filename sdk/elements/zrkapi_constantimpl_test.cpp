@@ -70,6 +70,7 @@ TEST(ConstantList, findsConstantsByNameAndPosition) {
     zrkapi_Constant* const buy = zrkapi_ConstantList_getConstantAt(&list, 0);
     zrkapi_Constant* const sell = zrkapi_ConstantList_getConstantAt(&list, 1);
     EXPECT_EQ(zrkapi_ConstantList_getConstantAt(&list, 2), nullptr);
+    EXPECT_EQ(zrkapi_Constant_name(sell), Name("SELL"));
     EXPECT_EQ(zrkapi_Constant_datatype(sell), ZRKAPI_DATATYPE_STRING);
     const char* text = nullptr;
     EXPECT_EQ(zrkapi_Constant_getValueAsString(sell, &text), 0);

@@ -62,6 +62,10 @@ TEST(Element, handsOutConvertedValues) {
     expect(ZRKAPI_DATATYPE_INT64, int64_t{1} << 40);
     EXPECT_EQ(zrkapi_Element_getValueAsInt64(&element, &longNumber, 3), 0);
     EXPECT_EQ(longNumber, 1ll << 40);
+    float real = 0;
+    expect(ZRKAPI_DATATYPE_FLOAT32, 0.5F);
+    EXPECT_EQ(zrkapi_Element_getValueAsFloat32(&element, &real, 3), 0);
+    EXPECT_EQ(real, 0.5F);
     zrkapi_Datetime time{};
     expect(ZRKAPI_DATATYPE_DATETIME, noon);
     EXPECT_EQ(zrkapi_Element_getValueAsDatetime(&element, &time, 3), 0);
@@ -107,12 +111,18 @@ TEST(Element, takesValuesOfEveryKind) {
     EXPECT_EQ(zrkapi_Element_setValueFloat32(get("yield"), 4, 0), 0);
     EXPECT_EQ(zrkapi_Element_setValueFloat64(get("price"), 5, 0), 0);
     EXPECT_EQ(zrkapi_Element_setValueString(get("text"), "newest", 0), 0);
-    zrkapi_HighPrecisionDatetime time{};
-    EXPECT_EQ(zrkapi_Element_getValueAsHighPrecisionDatetime(get("time"), &time, 0), 0);
-    EXPECT_EQ(time.picoseconds, noon.picoseconds);
+    const auto picoseconds = [&] {
+        zrkapi_HighPrecisionDatetime time{};
+        EXPECT_EQ(zrkapi_Element_getValueAsHighPrecisionDatetime(get("time"), &time, 0), 0);
+        return time.picoseconds;
+    };
+    EXPECT_EQ(picoseconds(), noon.picoseconds);
     EXPECT_EQ(zrkapi_Element_setValueDatetime(get("time"), &noon.datetime, 0), 0);
-    EXPECT_EQ(zrkapi_Element_getValueAsHighPrecisionDatetime(get("time"), &time, 0), 0);
-    EXPECT_EQ(time.picoseconds, 0u);
+    EXPECT_EQ(picoseconds(), 0u);
+    EXPECT_EQ(zrkapi_Element_setValueHighPrecisionDatetime(get("time"), &noon, 0), 0);
+    EXPECT_EQ(picoseconds(), noon.picoseconds);
+    EXPECT_EQ(zrkapi_Element_setElementDatetime(element, "time", nullptr, &noon.datetime), 0);
+    EXPECT_EQ(picoseconds(), 0u);
     EXPECT_EQ(zrkapi_Element_setValueFromName(get("side"), Name("BUY"), 0), 0);
     EXPECT_EQ(zrkapi_Element_setValueInt32(get("sizes"), 6, ZRKAPI_ELEMENT_INDEX_END), 0);
     EXPECT_EQ(zrkapi_Element_setValueInt32(get("sizes"), 7, SIZE_MAX), 0);
@@ -179,9 +189,27 @@ TEST(Element, makesElementsOnlyWhereItMayBeWritten) {
     EXPECT_EQ(zrkapi_Element_hasElementEx(&quote.element, "price", nullptr, 1, 0), 0);
 
     FieldImpl readOnly(quote.definition, true);
+    EXPECT_EQ(zrkapi_Element_isReadOnly(&quote.element), 0);
+    EXPECT_EQ(zrkapi_Element_isReadOnly(&readOnly), 1);
     EXPECT_TRUE(failsWith(zrkapi_Element_getElement(&readOnly, &result, "price", nullptr), 0x6000D,
                           "Attempt to access unavailable sub-element 'price' of element 'quote'."));
     EXPECT_EQ(zrkapi_Element_numElements(&readOnly), 0u);
+}
+
+TEST(Element, handsOutWhatAChoiceHasSelected) {
+    TestSchema schema;
+    SchemaFieldDefImpl definition{
+        {.name = Name("content"),
+         .type = schema.choice({{.name = Name("number"), .type = schema.type(ZRKAPI_DATATYPE_INT32)},
+                                {.name = Name("text"), .type = schema.type(ZRKAPI_DATATYPE_STRING)}})}};
+    FieldImpl choice(definition);
+    zrkapi_Element *selected = nullptr, *found = nullptr;
+    EXPECT_TRUE(failsWith(zrkapi_Element_getChoice(&choice, &found), 0x5000B, "Index '0' out of bounds."));
+    EXPECT_EQ(found, nullptr);
+    EXPECT_EQ(zrkapi_Element_setChoice(&choice, &selected, "text", nullptr, 0), 0);
+    EXPECT_EQ(zrkapi_Element_getChoice(&choice, &found), 0);
+    EXPECT_EQ(found, selected);
+    EXPECT_STREQ(zrkapi_Element_nameString(found), "text");
 }
 
 TEST(Element, tellsWhetherItHasAnElement) {

@@ -69,6 +69,9 @@ TEST(SchemaTypeDefinition, refusesNamesAndIdsThatAreTaken) {
 TEST(SchemaTypeDefinition, findsElementsByNameAndPosition) {
     QuoteTypes types;
     zrkapi_SchemaTypeDefinition* const quote = &types.quote;
+    EXPECT_EQ(zrkapi_SchemaTypeDefinition_name(quote), Name("Quote"));
+    EXPECT_STREQ(zrkapi_SchemaTypeDefinition_description(quote), "one quote");
+    EXPECT_EQ(zrkapi_SchemaTypeDefinition_datatype(quote), ZRKAPI_DATATYPE_SEQUENCE);
     EXPECT_EQ(zrkapi_SchemaTypeDefinition_isComplexType(quote), 1);
     EXPECT_EQ(zrkapi_SchemaTypeDefinition_isSimpleType(quote), 0);
     EXPECT_EQ(zrkapi_SchemaTypeDefinition_enumeration(quote), nullptr);
@@ -81,6 +84,10 @@ TEST(SchemaTypeDefinition, findsElementsByNameAndPosition) {
     EXPECT_EQ(zrkapi_SchemaTypeDefinition_getElementDefinition(quote, "a word nobody used", nullptr), nullptr);
     EXPECT_EQ(zrkapi_SchemaTypeDefinition_getElementDefinition(quote, nullptr, nullptr), nullptr);
 
+    zrkapi_SchemaElementDefinition* const price = zrkapi_SchemaTypeDefinition_getElementDefinitionAt(quote, 0);
+    EXPECT_STREQ(zrkapi_SchemaElementDefinition_description(price), "in cents");
+    EXPECT_EQ(zrkapi_SchemaElementDefinition_minValues(price), 1u);
+    EXPECT_EQ(zrkapi_SchemaElementDefinition_minValues(older), 0u);
     EXPECT_EQ(zrkapi_SchemaElementDefinition_type(older), quote);
     EXPECT_EQ(zrkapi_SchemaElementDefinition_maxValues(older), 4294967295u);
     EXPECT_EQ(zrkapi_SchemaElementDefinition_numAlternateNames(older), 1u);
@@ -91,6 +98,18 @@ TEST(SchemaTypeDefinition, findsElementsByNameAndPosition) {
     EXPECT_EQ(zrkapi_SchemaTypeDefinition_isSimpleType(side), 1);
     EXPECT_EQ(zrkapi_SchemaTypeDefinition_isEnumerationType(side), 1);
     EXPECT_EQ(zrkapi_ConstantList_numConstants(zrkapi_SchemaTypeDefinition_enumeration(side)), 2);
+}
+
+TEST(SchemaTypeDefinition, keepsTheApplicationsData) {
+    QuoteTypes types;
+    zrkapi_SchemaElementDefinition* const price = zrkapi_SchemaTypeDefinition_getElementDefinitionAt(&types.quote, 0);
+    int data[2];
+    EXPECT_EQ(zrkapi_SchemaTypeDefinition_userData(&types.quote), nullptr);
+    EXPECT_EQ(zrkapi_SchemaElementDefinition_userData(price), nullptr);
+    zrkapi_SchemaTypeDefinition_setUserData(&types.quote, &data[0]);
+    zrkapi_SchemaElementDefinition_setUserData(price, &data[1]);
+    EXPECT_EQ(zrkapi_SchemaTypeDefinition_userData(&types.quote), &data[0]);
+    EXPECT_EQ(zrkapi_SchemaElementDefinition_userData(price), &data[1]);
 }
 
 TEST(SchemaElementDefinition, ofAnArrayHasOneOfItsItems) {

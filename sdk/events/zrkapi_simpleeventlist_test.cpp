@@ -19,6 +19,16 @@ TEST(SimpleEventList, givesItsMessagesInOrder) {
     EXPECT_EQ(messages->next(), nullptr);
 }
 
+TEST(SimpleEventList, livesAsLongAsAProgramHoldsIt) {
+    const Ref<SimpleEventList> event = make<SimpleEventList>(ZRKAPI_EVENTTYPE_ADMIN);
+    EXPECT_EQ(zrkapi_Event_addRef(event.get()), 0);
+    EXPECT_EQ(event->addRef(), 3);
+    event->release();
+    zrkapi_Event_release(event.get());
+    EXPECT_EQ(event->addRef(), 2);
+    event->release();
+}
+
 TEST(SimpleEvent, hasOneMessageOrNone) {
     struct Message : zrkapi_Message {};
     const Ref<zrkapi_Message> message = make<Message>();

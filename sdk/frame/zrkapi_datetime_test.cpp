@@ -18,6 +18,11 @@ std::string print(zrkapi_Datetime value, uint32_t picoseconds = 0, int level = 0
     std::string text;
     const zrkapi_HighPrecisionDatetime precise{value, picoseconds};
     EXPECT_EQ(zrkapi_HighPrecisionDatetime_print(&precise, append, &text, level, 2), 0);
+    if (picoseconds == 0) {  // then there is no difference
+        std::string plain;
+        EXPECT_EQ(zrkapi_Datetime_print(&value, append, &plain, level, 2), 0);
+        EXPECT_EQ(plain, text);
+    }
     return text;
 }
 

@@ -121,6 +121,33 @@ TEST_F(SessionOptions, refuseWhatIsOutOfRange) {
     EXPECT_EQ(print(), before);
 }
 
+TEST_F(SessionOptions, tellTheirDefaultsAndThenWhatWasSet) {
+    const struct {
+        std::function<int(zrkapi_SessionOptions*)> get;
+        std::function<void(zrkapi_SessionOptions*, int)> set;
+        int byDefault, chosen;
+    } cases[] = {
+        {zrkapi_SessionOptions_keepAliveEnabled, zrkapi_SessionOptions_setKeepAliveEnabled, 1, 0},
+        {zrkapi_SessionOptions_allowMultipleCorrelatorsPerMsg, zrkapi_SessionOptions_setAllowMultipleCorrelatorsPerMsg,
+         0, 1},
+        {zrkapi_SessionOptions_recordSubscriptionDataReceiveTimes,
+         zrkapi_SessionOptions_setRecordSubscriptionDataReceiveTimes, 0, 1},
+        {zrkapi_SessionOptions_maxPendingRequests, zrkapi_SessionOptions_setMaxPendingRequests, 1024, 7},
+        {zrkapi_SessionOptions_maxEventQueueSize, zrkapi_SessionOptions_setMaxEventQueueSize, 10000, 8},
+        {zrkapi_SessionOptions_serviceCheckTimeout, zrkapi_SessionOptions_setServiceCheckTimeout, 60000, 9},
+        {zrkapi_SessionOptions_serviceDownloadTimeout, zrkapi_SessionOptions_setServiceDownloadTimeout, 120000, 10},
+        {zrkapi_SessionOptions_defaultKeepAliveResponseTimeout,
+         zrkapi_SessionOptions_setDefaultKeepAliveResponseTimeout, 5000, 11},
+    };
+    for (const auto& row : cases) {
+        EXPECT_EQ(row.get(options), row.byDefault);
+        row.set(options, row.chosen);
+        EXPECT_EQ(row.get(options), row.chosen);
+    }
+    EXPECT_EQ(zrkapi_SessionOptions_setDefaultServices(options, "//my/own"), 0);
+    EXPECT_STREQ(zrkapi_SessionOptions_defaultServices(options), "//my/own");
+}
+
 TEST_F(SessionOptions, acceptTheLimits) {
     EXPECT_EQ(zrkapi_SessionOptions_setConnectTimeout(options, 1), 0);
     EXPECT_EQ(zrkapi_SessionOptions_setConnectTimeout(options, 120000), 0);

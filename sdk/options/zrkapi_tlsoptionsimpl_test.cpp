@@ -30,6 +30,23 @@ TEST(TlsOptions, takeWhatIsLeftOutAsEmpty) {
     }
 }
 
+TEST(TlsOptions, areCopiedWhole) {
+    zrkapi_TlsOptions* const source = zrkapi_TlsOptions_createFromBlobs("client", 6, "secret", "trust", 5);
+    zrkapi_TlsOptions_setTlsHandshakeTimeoutMs(source, 7);
+    zrkapi_TlsOptions* const copies[] = {zrkapi_TlsOptions_duplicate(source), zrkapi_TlsOptions_create()};
+    zrkapi_TlsOptions_copy(copies[1], source);
+    zrkapi_TlsOptions_destroy(source);
+    for (zrkapi_TlsOptions* const copy : copies) {
+        zrkapi_TlsOptions_copy(copy, copy);
+        EXPECT_EQ(copy->clientCredentialsRawData, "client");
+        EXPECT_EQ(copy->clientCredentialsPassword, "secret");
+        EXPECT_EQ(copy->trustedCertificatesRawData, "trust");
+        EXPECT_EQ(copy->tlsHandshakeTimeoutMs, 7);
+        zrkapi_TlsOptions_destroy(copy);
+    }
+    EXPECT_EQ(zrkapi_TlsOptions_duplicate(nullptr), nullptr);
+}
+
 TEST(TlsOptions, goBackToTheirDefaultTimeouts) {
     TlsOptionsImpl options;
     zrkapi_TlsOptions_setTlsHandshakeTimeoutMs(&options, 1);

@@ -109,6 +109,7 @@ TEST(Identity, answersProgramsForAServiceAndItsEntitlements) {
     grant(identity, {{}, {3}, {7}});
     EXPECT_EQ(zrkapi_Identity_isAuthorized(identity.get(), service.get()), 1);
     EXPECT_EQ(zrkapi_Identity_hasEntitlements(identity.get(), service.get(), nullptr, ids, 1, nullptr, nullptr), 1);
+    EXPECT_EQ(zrkapi_UserHandle_hasEntitlements(identity.get(), service.get(), nullptr, ids, 1, nullptr, nullptr), 1);
     room = -1;
     EXPECT_EQ(has(nullptr, 3), 0);
     EXPECT_EQ(room, 0);

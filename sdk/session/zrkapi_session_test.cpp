@@ -177,8 +177,10 @@ TEST(Session, isItsOwnAbstractSession) {
 }
 
 TEST(Session, needsNoSessionToMakeAnIdentity) {
-    zrkapi_Identity* const identity = zrkapi_AbstractSession_createIdentity(nullptr);
-    EXPECT_EQ(zrkapi_Identity_addRef(identity), 2);
-    zrkapi_Identity_release(identity);
-    zrkapi_Identity_release(identity);
+    for (zrkapi_Identity* const identity :
+         {zrkapi_AbstractSession_createIdentity(nullptr), zrkapi_Session_createUserHandle(nullptr)}) {
+        EXPECT_EQ(zrkapi_Identity_addRef(identity), 2);
+        zrkapi_Identity_release(identity);
+        zrkapi_Identity_release(identity);
+    }
 }

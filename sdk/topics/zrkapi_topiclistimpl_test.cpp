@@ -70,6 +70,16 @@ TEST_F(TopicLists, keepEachTopicWithItsId) {
     EXPECT_STREQ(topic, "//a/b/first");
     for (int i = 0; i < 1000; ++i) EXPECT_EQ(zrkapi_TopicList_add(topics, "x", &unset), 0);
     EXPECT_STREQ(topic, "//a/b/first");
+
+    EXPECT_EQ(zrkapi_ResolutionList_add(resolutions, "//a/b/first", &seven), 0);
+    EXPECT_EQ(zrkapi_ResolutionList_add(resolutions, "//a/b/second", &unset), 0);
+    EXPECT_EQ(zrkapi_ResolutionList_size(resolutions), 2);
+    EXPECT_EQ(zrkapi_ResolutionList_correlationIdAt(resolutions, &id, 1), 0);
+    EXPECT_EQ(id.valueType, unsigned{ZRKAPI_CORRELATION_AUTOGEN});
+    EXPECT_EQ(zrkapi_ResolutionList_topicString(resolutions, &topic, &id), 0);
+    EXPECT_STREQ(topic, "//a/b/second");
+    EXPECT_EQ(zrkapi_ResolutionList_topicStringAt(resolutions, &topic, 0), 0);
+    EXPECT_STREQ(topic, "//a/b/first");
 }
 
 TEST_F(TopicLists, giveResultsOnceTheyAreThere) {
