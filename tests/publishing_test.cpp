@@ -320,6 +320,35 @@ TEST_F(Publishing, waitsForAServerThatDoesNotReadUntilAnotherThreadStops) {
     EXPECT_TRUE(server.waitForConnections(0));
 }
 
+TEST_F(Publishing, losesNothingToAServerThatReadsOnlyLater) {
+    const Topic topic = createSubscribed("a");
+    std::latch mayRead(1);
+    server.serve(
+        TICKS, [&](const Packet&) { mayRead.wait(); }, 1);
+    const Formatter event(service);
+    event.message("Sample", topic).set("string", std::string(1 << 20, 'a'));
+
+    constexpr int NUM_THREADS = 4, NUM_EACH = 12;  // together more megabytes than the session and the sockets hold
+    std::atomic<int> numPublished = 0;
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < NUM_THREADS; ++i) {
+            threads.emplace_back([&] {
+                for (int count = 0; count < NUM_EACH; ++count, ++numPublished) EXPECT_OK(publisher.publish(event));
+            });
+        }
+        // Until they make no progress while output is waiting.
+        for (int before = -1; std::exchange(before, numPublished) != numPublished || publisher.flush(100);) {
+        }
+        EXPECT_LT(numPublished, NUM_THREADS * NUM_EACH);
+        mayRead.count_down();
+    }
+    EXPECT_TRUE(publisher.flush());
+    int number = 0;
+    for (const auto& tick : awaitTicks(NUM_THREADS * NUM_EACH)) EXPECT_EQ(tick.second, ++number);
+    EXPECT_EQ(number, NUM_THREADS * NUM_EACH);
+}
+
 TEST_F(Publishing, goesOnWhenAForkedChildEndsWhatItHasInherited) {
     const Topic topic = createSubscribed("a");
     const pid_t child = fork();
