@@ -85,7 +85,7 @@ int PlatformConnection::start(PlatformProxy::EventCallback eventCallback, const 
                     "start of a PlatformConnection that is in STARTED, STARTING, or STOPPING states.");
     }
     d_eventCallback.swap(eventCallback);
-    d_context = ConnectionContext(d_platformId, ConnectionContext::nextConnectionId());
+    d_connectionId = ConnectionContext::nextConnectionId();
     d_state = STARTING;
     const int rc = d_transport->start(
         [this, context = connectionContext()](EventType type, int reason) { onTransportEvent(type, reason, context); },

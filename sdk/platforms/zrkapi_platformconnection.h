@@ -45,7 +45,10 @@ public:
     int numLosses() const;  // of waiting requests, and of the transport's output
 
     // Of the last start; NO_CONNECTION before the first one.
-    ConnectionContext connectionContext() const { return d_context; }
+    ConnectionContext connectionContext() const {
+        const int id = d_connectionId;
+        return id == 0 ? NO_CONNECTION : ConnectionContext(d_platformId, id);
+    }
     PointOfPresenceId pointOfPresenceId() const;
     PlatformProxy::ConnectionType connectionType() const;
 
@@ -107,7 +110,7 @@ private:
     int d_numLosses GUARDED_BY(d_mutex) = 0;
     int d_numReports GUARDED_BY(d_mutex) = 0;  // events that the owner is being told of
     PlatformProxy::EventCallback d_eventCallback GUARDED_BY(d_mutex);
-    std::atomic<ConnectionContext> d_context{NO_CONNECTION};  // changes under the mutex
+    std::atomic<int> d_connectionId = 0;  // of the last start; changes under the mutex
     PointOfPresenceId d_pointOfPresenceId GUARDED_BY(d_mutex);
     PlatformProxy::ConnectionType d_connectionType GUARDED_BY(d_mutex) = PlatformProxy::NEVER_CONNECTED;
     std::unique_ptr<Requests> d_requests GUARDED_BY(d_mutex) = makeRequests();
