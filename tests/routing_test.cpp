@@ -254,6 +254,21 @@ TEST_F(ClusterOfThree, isFoundFromOneInstance) {
     EXPECT_THAT(second.subject<Streams>().openStreams(), IsEmpty());
 }
 
+TEST_F(ClusterOfThree, isConnectedOnceToEachInstanceWhateverTheProgramNames) {
+    Session naming{Options(first.port()).setServer(second.port(), 1).setServer(first.port(), 2)};
+    ASSERT_OK(zrkapi_Session_start(naming));
+    Messages messages = until(naming, "SessionStarted");
+    const auto count = [&](const char* type) { return std::count(messages.begin(), messages.end(), type); };
+    while (count("SessionConnectionUp") < 3) messages.push_back(naming.next());
+    for (Server* server : {&first, &second, &third}) EXPECT_TRUE(server->waitForConnections(1));
+
+    routeTo("p1");
+    ASSERT_OK(naming.subscribe({{ALDER, 1}}));
+    for (const Message& message : untilQuote(naming, first)) messages.push_back(message);
+    EXPECT_EQ(count("SessionConnectionUp"), 3);
+    EXPECT_EQ(count("SessionConnectionDown"), 0);
+}
+
 TEST_F(ClusterOfThree, tellsOfInstancesThatJoinAndLeave) {
     start();
     Server fourth(Cluster::instance("p4"));
