@@ -127,12 +127,16 @@ int main(int argc, char** argv) {
     zrkapi_SessionOptions* const options = createOptions(argv[1], argv[2]);
     session = zrkapi_ProviderSession_create(options, NULL, NULL, NULL);
     zrkapi_SessionOptions_destroy(options);
-    check(zrkapi_ProviderSession_start(session));
-    check(zrkapi_ProviderSession_registerService(session, SERVICE, NULL, NULL));
+    zrkapi_Event* event;
+    if (zrkapi_ProviderSession_start(session) != 0 ||
+        zrkapi_ProviderSession_registerService(session, SERVICE, NULL, NULL) != 0) {
+        while (zrkapi_ProviderSession_tryNextEvent(session, &event) == 0) handleEvent(event, 1); /* they say why */
+        zrkapi_ProviderSession_destroy(session);
+        return 1;
+    }
     check(zrkapi_AbstractSession_getService(zrkapi_ProviderSession_getAbstractSession(session), &service, SERVICE));
 
     catchInterrupt();
-    zrkapi_Event* event;
     int canGoOn = 1;
     for (long long due = nowMs(); canGoOn && !isInterrupted;) {
         const long long wait = due - nowMs();

@@ -79,20 +79,19 @@ int main(int argc, char** argv) {
     zrkapi_SessionOptions* const options = createOptions(argv[1], argv[2]);
     zrkapi_ProviderSession* const session = zrkapi_ProviderSession_create(options, handleEvent, NULL, NULL);
     zrkapi_SessionOptions_destroy(options);
-    check(zrkapi_ProviderSession_start(session));
+    int isRegistered = zrkapi_ProviderSession_start(session) == 0;
 
     /* Others may publish the service's ticks. */
     zrkapi_ServiceRegistrationOptions* const registration = zrkapi_ServiceRegistrationOptions_create();
     zrkapi_ServiceRegistrationOptions_setPartsToRegister(registration, ZRKAPI_REGISTRATIONPARTS_OPERATIONS);
-    check(zrkapi_ProviderSession_registerService(session, SERVICE, NULL, registration));
+    isRegistered = isRegistered && zrkapi_ProviderSession_registerService(session, SERVICE, NULL, registration) == 0;
     zrkapi_ServiceRegistrationOptions_destroy(registration);
 
     catchInterrupt();
     const struct timespec tenthOfASecond = {0, 100000000};
-    while (!isInterrupted && !hasEnded) nanosleep(&tenthOfASecond, NULL);
+    while (isRegistered && !isInterrupted && !hasEnded) nanosleep(&tenthOfASecond, NULL);
 
     if (isInterrupted) check(zrkapi_ProviderSession_deregisterService(session, SERVICE));
-    check(zrkapi_ProviderSession_stop(session));
-    zrkapi_ProviderSession_destroy(session);
+    zrkapi_ProviderSession_destroy(session); /* waits until the last event has been handled */
     return isInterrupted ? 0 : 1;
 }

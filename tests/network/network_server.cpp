@@ -276,7 +276,8 @@ void Server::addOwnCommands() {
         {Behaviour::SLOW, "slow", "takes its time for every packet"},
         {Behaviour::SILENT, "silent", "says nothing more"},
         {Behaviour::HOSTILE, "hostile", "sends junk"},
-        {Behaviour::GONE, "gone", "closes the connection"}};
+        {Behaviour::GONE, "gone",
+         "closes the connection; of all clients also those to come, until it is friendly again"}};
     for (const auto& each : moods) {
         addCommand(each.name + std::string(" [CONNECTION [STEP]]"), each.purpose,
                    [this, mood = each.mood](std::istream& arguments, std::ostream&) {

@@ -17,6 +17,7 @@ namespace Tarnwell::network {
 
 void Server::addSubjects() {
     serve({MessageType::CANCEL}, ignore);  // whatever is answered at once needs none
+    serve({MessageType::REQUEST}, [](const Packet& request) { request.fail(); });  // nobody has that service
     subject<Metadata>();
     subject<MarketData>();
     subject<ReferenceData>();
