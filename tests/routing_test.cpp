@@ -316,6 +316,24 @@ TEST_F(ClusterOfThree, isServedByAnInstanceThatHasLeftWhereThereIsNoOther) {
     untilQuote(session, first);
 }
 
+TEST_F(ClusterOfThree, isNotLostWithAnInstanceThatLeavesItAndComesBackAlone) {
+    Session other(Options(first.port()).reconnecting());
+    ASSERT_OK(zrkapi_Session_start(other));
+    other.next(5);
+    first.behave({Behaviour::SILENT}, 2);
+    first.drop();
+    until(other, "SessionClusterInfo");  // from the next instance
+    clusterOf(first).leave();
+    until(other, "SessionClusterUpdate");
+    first.behave({}, 2);
+    until(other, "SessionConnectionUp");
+
+    first.behave({Behaviour::GONE});
+    until(other, "SessionConnectionDown");
+    ASSERT_OK(other.subscribe({{ALDER, 1}}));
+    until(other, "SubscriptionStreamsActivated");
+}
+
 TEST_F(ClusterOfThree, letsAnInstanceLeaveInTheMiddleOfASubscription) {
     start();
     loseAllButTheFirst();
