@@ -87,7 +87,7 @@ private:
         const int index = below(2);
         if (!d_world.servers[size_t(index)].connection) return note("connect", index), d_world.connect(index);
         if (oneIn(3)) return note("lose", index), d_world.lose(index);
-        if (d_world.road == SubscriptionWorld::ROUTED && oneIn(3)) {
+        if (d_world.road == SubscriptionWorld::ROUTED && oneIn(2)) {
             const bool isMember = d_world.servers[size_t(index)].isMember;
             note(isMember ? "leave" : "join", index);
             return isMember ? d_world.leaveCluster(index) : d_world.joinCluster(index);

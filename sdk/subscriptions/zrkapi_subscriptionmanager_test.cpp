@@ -246,6 +246,17 @@ TEST_F(RoutedRoad, ALostConnectionHasItsDataSetsRoutedAgain) {
     EXPECT_TOLD("1 Activated s1");
 }
 
+TEST_F(RoutedRoad, AServerThatHasLeftItsClusterServesWhereThereIsNoOther) {
+    subscribe(1, "A");
+    leaveCluster(0);
+    answerAll();
+    EXPECT_SENT("a Resolve //t/s/A via a b", "b Route //t/s/A#0 via b", "b Open //t/s/A#0");
+    lose(1);
+    answerAll();
+    EXPECT_SENT("a Route //t/s/A#0 via a", "a Open //t/s/A#0");
+    EXPECT_TOLD("1 Started s1", "1 Activated s1", "1 Deactivated s1", "1 Activated s1");
+}
+
 TEST_F(RoutedRoad, AServiceThatComesBackKeepsItsStreamsAndTheyCanMoveAgain) {
     start();
     setService(0, false), answer({.routers = Routers{"b"}}), setService(0, true), answer();
