@@ -1,5 +1,7 @@
 #include "hostile_stage.h"
 
+#include <sanitizer/asan_interface.h>
+
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -21,6 +23,10 @@ extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
     *argv = arguments.data();
     return 0;
 }
+
+// What a life frees fits into these megabytes many times. With the usual 256 all its memory would be fresh, and the
+// runs would take half as long again.
+extern "C" const char* __asan_default_options() { return "quarantine_size_mb=16"; }
 
 namespace Tarnwell::hostile {
 namespace {
