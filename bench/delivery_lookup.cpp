@@ -31,7 +31,9 @@ struct OneTbb {
     };
     using Table = tbb::concurrent_hash_map<StreamId, TickDeliveryListPtr, HashCompare>;
 
-    void add(const StreamId& stream) { table.emplace(stream, TickDeliveryList::create(TickDeliveryList::Records(1))); }
+    void add(const StreamId& stream) {
+        table.emplace(stream, TickDeliveryList::create(CONNECTION, TickDeliveryList::Records(1)));
+    }
     void remove(const StreamId& stream) { table.erase(stream); }
     TickDeliveryListPtr find(const StreamId& stream) const {
         Table::const_accessor found;

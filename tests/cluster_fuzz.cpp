@@ -65,7 +65,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     for (int time = 0; time < 2; ++time) {
         const auto event = SubscriptionDataEventImpl::create(
             scene.delivery, TestTicks::share({reinterpret_cast<const char*>(data), size}), scene.connection);
-        event->takeLists([&](const auto&) { return TickDeliveryList::create({&record, 1}); });
+        event->takeLists([&](const auto&) { return TickDeliveryList::create(scene.connection, {&record, 1}); });
         others->publisher(event);
     }
     scene.context.settle();

@@ -67,7 +67,7 @@ TickDeliveryListPtr StreamTable::deliveryListOf(const SubscriptionRegistryStream
     for (const DataSetPtr& dataSet : findByStreamId(stream)) {
         if (dataSet->isDelivered) records.push_back(dataSet->tickDeliveryInfo());
     }
-    return TickDeliveryList::create(records);
+    return TickDeliveryList::create(stream.connection, records);
 }
 
 }  // namespace Tarnwell

@@ -2,14 +2,17 @@
 
 #include <algorithm>
 
+#include "qormt_spinninglockguard.h"
+
 namespace Tarnwell {
 
-TickDeliveryListPtr TickDeliveryList::create(std::span<const TickDeliveryInfo> records) {
-    return records.empty() ? nullptr : std::make_shared<const TickDeliveryList>(records);
+TickDeliveryListPtr TickDeliveryList::create(const ConnectionContext& connection,
+                                             std::span<const TickDeliveryInfo> records) {
+    return TickDeliveryListPtr::adopt(records.empty() ? nullptr : new TickDeliveryList(connection, records));
 }
 
-TickDeliveryList::TickDeliveryList(std::span<const TickDeliveryInfo> records)
-    : d_first(records.front()), d_others(records.begin() + 1, records.end()) {}
+TickDeliveryList::TickDeliveryList(const ConnectionContext& connection, std::span<const TickDeliveryInfo> records)
+    : d_connection(connection), d_first(records.front()), d_others(records.begin() + 1, records.end()) {}
 
 TickDeliveryList::Records TickDeliveryList::records() const {
     Records all{d_first};
@@ -30,7 +33,7 @@ bool DeliveryTable::add(const SubscriptionRegistryStreamId& stream, const TickDe
         records = list->records();
     }
     records.push_back(record);
-    former = replace(stream, TickDeliveryList::create(records));
+    former = replace(stream, TickDeliveryList::create(stream.connection, records));
     return true;
 }
 
@@ -41,7 +44,7 @@ bool DeliveryTable::remove(const SubscriptionRegistryStreamId& stream, int64_t d
     if (!list || !list->contains(dataSetId)) return false;
     TickDeliveryList::Records records = list->records();
     std::erase_if(records, [&](const TickDeliveryInfo& record) { return record.dataSetId == dataSetId; });
-    former = replace(stream, TickDeliveryList::create(records));
+    former = replace(stream, TickDeliveryList::create(stream.connection, records));
     return true;
 }
 
@@ -56,7 +59,7 @@ bool DeliveryTable::update(const SubscriptionRegistryStreamId& stream, const Tic
     std::vector<SubscriptionRegistryStreamId> present;
     qormt::LockGuard guard(d_mutex);
     for (const Slot& slot : d_slots) {
-        if (slot.list && slot.list->contains(record.dataSetId)) present.push_back(slot.stream);
+        if (slot.list && slot.list->contains(record.dataSetId)) present.push_back(slot.stream());
     }
     guard.unlock();
     if (present.empty()) return false;
@@ -81,12 +84,12 @@ size_t DeliveryTable::numStreams() const {
 }
 
 TickDeliveryListPtr DeliveryTable::find(const SubscriptionRegistryStreamId& stream) const {
-    qormt::LockGuard guard(d_mutex);
+    qormt::SpinningLockGuard guard(d_mutex, qormt::Patience::BRIEF);
     return d_slots[placeOf(stream)].list;
 }
 
 void DeliveryTable::find(const ConnectionContext& connection, std::span<Lookup> lookups) const {
-    qormt::LockGuard guard(d_mutex);
+    qormt::SpinningLockGuard guard(d_mutex, qormt::Patience::BRIEF);
     // Taking a share of a list waits for all memory that is on its way. So ask for the slots of all, then for their
     // lists: they arrive side by side.
     if (lookups.size() > 1) {
@@ -95,9 +98,8 @@ void DeliveryTable::find(const ConnectionContext& connection, std::span<Lookup> 
             const TickDeliveryList* const list = d_slots[placeOf({lookup.streamId, connection})].list.get();
             if (!list) continue;
             const uintptr_t start = reinterpret_cast<uintptr_t>(list);
-            for (const uintptr_t address :
-                 {start - sizeof(void*), start + sizeof *list / 2, start + sizeof *list - 1}) {
-                __builtin_prefetch(reinterpret_cast<const void*>(address));  // its count stands before it
+            for (const uintptr_t address : {start, start + sizeof *list / 2, start + sizeof *list - 1}) {
+                __builtin_prefetch(reinterpret_cast<const void*>(address));
             }
         }
     }
@@ -110,7 +112,10 @@ size_t DeliveryTable::homeOf(const SubscriptionRegistryStreamId& stream) const {
 
 size_t DeliveryTable::placeOf(const SubscriptionRegistryStreamId& stream) const {
     size_t place = homeOf(stream);
-    while (d_slots[place].list && d_slots[place].stream != stream) place = (place + 1) & (d_slots.size() - 1);
+    const auto isOther = [&](const Slot& slot) {
+        return slot.list && (slot.streamId != stream.streamId || slot.list->connection() != stream.connection);
+    };
+    while (isOther(d_slots[place])) place = (place + 1) & (d_slots.size() - 1);
     return place;
 }
 
@@ -118,8 +123,8 @@ TickDeliveryListPtr DeliveryTable::replace(const SubscriptionRegistryStreamId& s
     if (list && 2 * d_numStreams >= d_slots.size()) grow();
     const size_t place = placeOf(stream);
     Slot& slot = d_slots[place];
-    slot.stream = stream;
-    slot.list.swap(list);
+    slot.streamId = stream.streamId;
+    std::swap(slot.list, list);
     if (slot.list && !list) ++d_numStreams;
     if (!slot.list && list) {
         --d_numStreams;
@@ -132,7 +137,7 @@ TickDeliveryListPtr DeliveryTable::replace(const SubscriptionRegistryStreamId& s
 void DeliveryTable::closeGap(size_t gap) {
     const size_t mask = d_slots.size() - 1;
     for (size_t place = (gap + 1) & mask; d_slots[place].list; place = (place + 1) & mask) {
-        if (((place - homeOf(d_slots[place].stream)) & mask) < ((place - gap) & mask)) continue;
+        if (((place - homeOf(d_slots[place].stream())) & mask) < ((place - gap) & mask)) continue;
         d_slots[gap] = std::move(d_slots[place]);
         gap = place;
     }
@@ -140,7 +145,7 @@ void DeliveryTable::closeGap(size_t gap) {
 
 void DeliveryTable::grow() {
     for (Slot& slot : std::exchange(d_slots, std::vector<Slot>(2 * d_slots.size()))) {
-        if (slot.list) d_slots[placeOf(slot.stream)] = std::move(slot);
+        if (slot.list) d_slots[placeOf(slot.stream())] = std::move(slot);
     }
 }
 

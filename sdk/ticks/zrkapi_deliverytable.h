@@ -45,15 +45,23 @@ struct SubscriptionRegistryStreamIdHashFunc {
     }
 };
 
-// The records of one stream, at least one, in the order in which they came. It doesn't change.
+// The records of one stream, at least one, in the order in which they came. It doesn't change. It is held by Ref, with
+// a count of its own: among many streams each step through memory is a miss in the cache, so what a tick needs lies
+// together.
 class TickDeliveryList {
 public:
     using Records = std::vector<TickDeliveryInfo>;
 
     // Null for no records.
-    static std::shared_ptr<const TickDeliveryList> create(std::span<const TickDeliveryInfo> records);
-    explicit TickDeliveryList(std::span<const TickDeliveryInfo> records);
+    static Ref<const TickDeliveryList> create(const ConnectionContext& connection,
+                                              std::span<const TickDeliveryInfo> records);
 
+    void addRef() const { d_numRefs.fetch_add(1, std::memory_order_relaxed); }
+    void release() const {
+        if (d_numRefs.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
+    }
+
+    const ConnectionContext& connection() const { return d_connection; }
     Records records() const;
     bool contains(int64_t dataSetId) const;
     size_t size() const { return 1 + d_others.size(); }
@@ -63,13 +71,16 @@ public:
     }
 
 private:
-    // Most streams have one record. Their ticks find it here: among many streams, each step through memory is a miss in
-    // the cache.
-    TickDeliveryInfo d_first;
-    Records d_others;
+    TickDeliveryList(const ConnectionContext& connection, std::span<const TickDeliveryInfo> records);
+    ~TickDeliveryList() = default;
+
+    mutable std::atomic<int> d_numRefs{1};
+    const ConnectionContext d_connection;
+    const TickDeliveryInfo d_first;  // most streams have one record
+    const Records d_others;
 };
 
-using TickDeliveryListPtr = std::shared_ptr<const TickDeliveryList>;
+using TickDeliveryListPtr = Ref<const TickDeliveryList>;
 
 class DeliveryTable {
 public:
@@ -96,7 +107,9 @@ public:
 
 private:
     struct Slot {
-        SubscriptionRegistryStreamId stream{0, NO_CONNECTION};
+        SubscriptionRegistryStreamId stream() const { return {streamId, list->connection()}; }
+
+        uint64_t streamId = 0;     // so that a search passes the lists of others without touching them
         TickDeliveryListPtr list;  // null where the slot is free
     };
 

@@ -14,7 +14,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     {
         const auto payload = TestTicks::share({reinterpret_cast<const char*>(data), size});
         const auto event = SubscriptionDataEventImpl::create(context, payload, TestTicks::connection);
-        event->takeLists([](const auto&) { return TickDeliveryList::create(std::vector{record, record}); });
+        event->takeLists([](const auto&) {
+            return TickDeliveryList::create(TestTicks::connection, std::vector{record, record});
+        });
         for (const Ref<MessageIteratorImpl>& messages :
              {event->createMessageIterator(), event->createAdminMessageIterator(),
               event->createDataLossEvent()->createMessageIterator()}) {
