@@ -34,18 +34,18 @@ SubscriptionOutbox SubscriptionEngine::finishStep() {
 }
 
 void SubscriptionEngine::stop() {
-    for (const auto& [key, subscription] : d_subscriptions) {
+    for (const SubscriptionPtr& subscription : d_subscriptions) {
         if (subscription->snapshotContext) letGo(subscription->snapshotContext->terminate());
     }
 }
 
 const SubscriptionInfo* SubscriptionEngine::findSubscription(const CorrelationKey& id) const {
     const auto found = d_subscriptions.find(id);
-    return found == d_subscriptions.end() ? nullptr : found->second.get();
+    return found == d_subscriptions.end() ? nullptr : found->get();
 }
 
 const SubscriptionInfo* SubscriptionEngine::findSubscriptionOf(const ServiceImpl& service) const {
-    for (const auto& [key, subscription] : d_subscriptions) {
+    for (const SubscriptionPtr& subscription : d_subscriptions) {
         if (subscription->requestInfo.service.get() == &service) return subscription.get();
     }
     return nullptr;
@@ -54,17 +54,14 @@ const SubscriptionInfo* SubscriptionEngine::findSubscriptionOf(const ServiceImpl
 std::vector<SubscriptionSummary> SubscriptionEngine::summaries() const {
     std::vector<SubscriptionSummary> result;
     result.reserve(d_subscriptions.size());
-    for (const auto& [key, subscription] : d_subscriptions) {
+    for (const SubscriptionPtr& subscription : d_subscriptions) {
         result.push_back({subscription->requestInfo.topic, subscription->correlationId, subscription->state});
     }
     return result;
 }
 
 SubscriptionEngine::Subscriptions SubscriptionEngine::allSubscriptions() const {
-    Subscriptions result;
-    result.reserve(d_subscriptions.size());
-    for (const auto& [key, subscription] : d_subscriptions) result.push_back(subscription);
-    return result;
+    return {d_subscriptions.begin(), d_subscriptions.end()};
 }
 
 void SubscriptionEngine::DataSetGroups::add(std::span<const DataSetPtr> dataSets) {
@@ -294,7 +291,7 @@ void SubscriptionEngine::deactivateDataSets(const SubscriptionInfo& subscription
 
 void SubscriptionEngine::endSubscription(SubscriptionPtr subscription, const SubscriptionFailure& failure) {
     if (subscription->hasEnded()) return;
-    d_subscriptions.erase(subscription->correlationId);
+    d_subscriptions.erase(subscription);
     d_context.correlationRegistry->release(subscription->correlationId);
 
     if (subscription->snapshotContext) {

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
 
 #include "apimsg_subscriptiondata.h"
 #include "zrkapi_bundler.h"
@@ -119,6 +120,17 @@ private:
     private:
         std::vector<Entry> d_entries;
         std::unordered_map<const SubscriptionInfo*, size_t> d_positions;
+    };
+
+    // The hash and the equality of subscriptions. The set of them needs no keys.
+    struct ById {
+        using is_transparent = void;
+
+        static CorrelationKey keyOf(const CorrelationKey& id) { return id; }
+        static CorrelationKey keyOf(const SubscriptionPtr& subscription) { return subscription->correlationId; }
+
+        size_t operator()(const auto& entry) const noexcept { return CorrelationKey::Hash()(keyOf(entry)); }
+        bool operator()(const auto& a, const auto& b) const { return keyOf(a) == keyOf(b); }
     };
 
     // ---- Requests
@@ -264,7 +276,7 @@ private:
     const qutl::CategoryHolder& d_category;
     const Enter d_enter;
 
-    std::unordered_map<CorrelationKey, SubscriptionPtr, CorrelationKey::Hash> d_subscriptions;  // until their end
+    std::unordered_set<SubscriptionPtr, ById, ById> d_subscriptions;  // until their end
     StreamTable d_streams;
     std::unordered_map<int64_t, Request> d_requests;  // under way, by the bundler's id
     Requests d_waitingRequests;

@@ -67,7 +67,7 @@ SubscriptionEngine::DataSetGroups SubscriptionEngine::collectDataSets(const Conn
                                                                       unsigned serviceCode) const {
     DataSetGroups groups;
     if (!d_streams.hasStreamsOn(connection)) return groups;
-    for (const auto& [key, subscription] : d_subscriptions) {
+    for (const SubscriptionPtr& subscription : d_subscriptions) {
         for (const DataSetPtr& dataSet : subscription->dataSets) {
             if (dataSet->hasStreamOn(connection) && dataSet->serviceCode() == serviceCode) groups.add(dataSet);
         }

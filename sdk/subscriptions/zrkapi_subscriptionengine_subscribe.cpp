@@ -123,9 +123,8 @@ int SubscriptionEngine::subscribeImpl(const SubscriptionListImpl& list, const Re
     }
 
     for (size_t numEntered = 0; numEntered < subscriptions.size(); ++numEntered) {
-        if (d_subscriptions.emplace(subscriptions[numEntered]->correlationId, subscriptions[numEntered]).second)
-            continue;
-        while (numEntered > 0) d_subscriptions.erase(subscriptions[--numEntered]->correlationId);
+        if (d_subscriptions.insert(subscriptions[numEntered]).second) continue;
+        while (numEntered > 0) d_subscriptions.erase(subscriptions[--numEntered]);
         ZRK_LOG_TO(d_category, WARN) << "Failed to register correlations";
         return fail(6, "Failed to register correlations");
     }
@@ -196,7 +195,7 @@ int SubscriptionEngine::resubscribe(const SubscriptionListImpl& list, const std:
     const auto label = std::make_shared<const std::string>(requestLabel);
     Subscriptions subscriptions;
     for (const SubscriptionListImpl::Entry& entry : list.entries) {
-        const SubscriptionPtr& subscription = d_subscriptions.at(entry.id);
+        const SubscriptionPtr& subscription = *d_subscriptions.find(entry.id);
         subscription->pendingResubscriptions.push_back(
             {std::move(topics[subscriptions.size()]), entry.isResolved, label, resubscriptionId});
         subscriptions.push_back(subscription);
@@ -271,8 +270,8 @@ void SubscriptionEngine::cancel(std::span<const OwnedCorrelationId> ids) {
     ZRK_LOG_TO(d_category, DEBUG) << "Unsubscribe [ " << PrintedIds{ids} << " ]";
     for (const OwnedCorrelationId& id : ids) {
         const auto found = d_subscriptions.find(id);
-        if (found != d_subscriptions.end() && found->second->correlationId.isCopyOf(id)) {
-            cancelSubscription(found->second);
+        if (found != d_subscriptions.end() && (*found)->correlationId.isCopyOf(id)) {
+            cancelSubscription(*found);
         }
     }
 }
