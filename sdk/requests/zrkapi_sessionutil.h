@@ -20,6 +20,9 @@ struct SessionUtil {
     [[nodiscard]] static int berEncode(qenbb::Blob* blob, const T& value);
     template <class T>
     [[nodiscard]] static int berDecode(T* value, const qenbb::Blob& blob);
+    // Into a message that has just been made: its arrays keep the room that they were given.
+    template <class T>
+    [[nodiscard]] static int berDecodeNew(T* message, const qenbb::Blob& blob);
 
     // One record for the service's secure log, with ids and elements. They do nothing where it has none.
     static void logCorrelationIds(const ServiceImpl& service, EventImpl& event);
@@ -28,6 +31,8 @@ struct SessionUtil {
     static void logCancellation(const ServiceImpl& service, const zrkapi_CorrelationId& id);
 
 private:
+    template <class... Target>
+    static int decode(const qenbb::Blob& blob, const Target&... target);
     static int logFailure(const qutber::BerEncoder& encoder, int rc);
     static int logFailure(const qutber::BerDecoder& decoder, int rc);
 };
@@ -42,9 +47,19 @@ int SessionUtil::berEncode(qenbb::Blob* blob, const T& value) {
 
 template <class T>
 int SessionUtil::berDecode(T* value, const qenbb::Blob& blob) {
+    return decode(blob, value);
+}
+
+template <class T>
+int SessionUtil::berDecodeNew(T* message, const qenbb::Blob& blob) {
+    return decode(blob, qenat::typeOf<T>, message);
+}
+
+template <class... Target>
+int SessionUtil::decode(const qenbb::Blob& blob, const Target&... target) {
     qenbb::InBlobStreamBuf stream(&blob);
     qutber::BerDecoder decoder;
-    const int rc = decoder.decode(&stream, value);
+    const int rc = decoder.decode(&stream, target...);
     return rc == 0 ? 0 : logFailure(decoder, rc);
 }
 

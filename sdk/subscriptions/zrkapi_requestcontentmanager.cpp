@@ -29,7 +29,7 @@ enum class Matching {
 };
 
 using Key = std::pair<std::string_view, int64_t>;
-Key keyOf(const Entry& entry) { return {entry.content.text, entry.content.handle}; }
+Key keyOf(const Entry& entry) { return {entry.content.name(), entry.content.handle}; }
 
 apimsg::Uts makeUts(const std::string& text) {
     apimsg::Uts uts;
@@ -78,7 +78,7 @@ struct Kind<apimsg::SubscriptionResult> : GroupedByService {
     static constexpr auto results = &Response::subscriptionResult;
 
     static void append(Request* request, const RequestContent& entry, int) {
-        request->topicStringList.push_back(entry.text);
+        request->topicStringList.push_back(*entry.text);
     }
     static Key keyOf(const apimsg::SubscriptionResult& result) { return {result.uts, 0}; }
     static std::string describe(const Key& key) { return "topic \"" + std::string(key.first) + '"'; }
@@ -94,7 +94,7 @@ struct Kind<apimsg::ResubscriptionResult> : GroupedByService {
     static constexpr auto results = &Response::resubscriptionResult;
 
     static void append(Request* request, const RequestContent& entry, int) {
-        request->resubscriptionList.push_back({entry.text, entry.handle});
+        request->resubscriptionList.push_back({*entry.text, entry.handle});
     }
     static Key keyOf(const apimsg::ResubscriptionResult& result) { return {result.uts, result.subscriptionHandle}; }
     static constexpr auto describe = Kind<apimsg::SubscriptionResult>::describe;
@@ -126,7 +126,7 @@ struct Kind<apimsg::OpenResult> : OneGroup {
     static constexpr auto results = &Response::resultList;
 
     static void append(Request* request, const RequestContent& entry, int id) {
-        request->openList.push_back({id, makeUts(entry.text), {}, {}});
+        request->openList.push_back({id, makeUts(*entry.text), {}, {}});
         if (entry.disableSubscriptionData) request->openList.back().disableSubscriptionData.emplace();
     }
     static std::span<const int> idsOf(const apimsg::OpenResult& result) { return {&result.openId, 1}; }
@@ -142,7 +142,7 @@ struct Kind<apimsg::ResolveAndRouteResult> : GroupedByRouters {
     static constexpr auto results = &Response::resultList;
 
     static void append(Request* request, const RequestContent& entry, int id) {
-        request->resolveAndRouteList.push_back({id, entry.text});
+        request->resolveAndRouteList.push_back({id, *entry.text});
     }
     static std::span<const int> idsOf(const apimsg::ResolveAndRouteResult& result) {
         return {&result.resolveAndRouteId, 1};
@@ -158,7 +158,7 @@ struct Kind<apimsg::RouteResult> : GroupedByRouters {
     static constexpr auto results = &Response::resultList;
 
     static void append(Request* request, const RequestContent& entry, int id) {
-        request->routeList.push_back({id, makeUts(entry.text)});
+        request->routeList.push_back({id, makeUts(*entry.text)});
     }
     static std::span<const int> idsOf(const apimsg::RouteResult& result) { return result.routeIdList; }
 };
@@ -175,6 +175,10 @@ template <class Result>
 constexpr bool isRouting = Kind<Result>::matching == Matching::POSITION_IN_MESSAGE;
 
 // ---- A message that waits for its responses
+
+// Decoded results are so large that a long list of them would take far longer to grow than to read. So it gets its room
+// at once: for all that are missing, but no more than the payload can hold.
+constexpr size_t MIN_BYTES_PER_RESULT = 10;
 
 template <class Result>
 class OpenMessage {
@@ -197,6 +201,7 @@ public:
         }
 
         typename K::Response response;
+        (response.*K::results).reserve(std::min(d_numUnanswered, size_t(payload.length()) / MIN_BYTES_PER_RESULT));
         if (!RequestContentUtil::decode(&response, header, payload)) {
             ZRK_LOG_TO(log, WARN) << (isRouting<Result> ? "Failed to decode." : "Failed to decode response");
             return failRemaining(type);
@@ -218,7 +223,7 @@ public:
     std::string unansweredTexts() const {
         std::string texts;
         for (const Entry& entry : d_entries) {
-            if (!entry.isAnswered) texts.append("\n>>> ").append(entry.content.text);
+            if (!entry.isAnswered) texts.append("\n>>> ").append(entry.content.name());
         }
         return texts;
     }
@@ -294,7 +299,7 @@ size_t fill(typename Kind<Result>::Request* request, int64_t numBytes, std::span
     for (size_t numWritten = 0; count < entries.size(); ++count) {
         const Entry& entry = entries[count];
         if (K::matching == Matching::ALL_WITH_KEY && count > 0 && keyOf(entry) == keyOf(entries[count - 1])) continue;
-        numBytes += K::bytesPerEntry + std::ssize(entry.content.text);
+        numBytes += K::bytesPerEntry + std::ssize(entry.content.name());
         if (count > 0 && (numWritten == maxWritten || numBytes > RequestContentUtil::MAX_PAYLOAD_BYTES)) break;
         K::append(request, entry.content, firstId + int(numWritten++));
     }

@@ -27,7 +27,9 @@ struct RouterIds {
 
 // Each kind reads what it needs.
 struct RequestContent {
-    std::string text{};  // a topic, or the name of a data set
+    std::string_view name() const { return text ? std::string_view(*text) : std::string_view(); }
+
+    std::shared_ptr<const std::string> text{};  // a topic, or the name of a data set; a desubscription has none
     int64_t handle = 0;
     Ref<ServiceImpl> service{};
     bool resolveRequired = false;
@@ -73,7 +75,7 @@ struct RequestContentUtil {
     [[nodiscard]] static bool encode(RequestPart* packet, int messageType, const T& value,
                                      qenbb::BlobBufferFactory* factory);
     template <class T>
-    [[nodiscard]] static bool decode(T* value, const apimsg::MessageProlog& header, const qenbb::Blob& payload);
+    [[nodiscard]] static bool decode(T* newMessage, const apimsg::MessageProlog& header, const qenbb::Blob& payload);
 
     // False where the header has no room for it. An empty text needs none.
     [[nodiscard]] static bool addFeatureUsage(apimsg::MessageProlog* header, std::string featureUsage);
@@ -94,8 +96,8 @@ bool RequestContentUtil::encode(RequestPart* packet, int messageType, const T& v
 }
 
 template <class T>
-bool RequestContentUtil::decode(T* value, const apimsg::MessageProlog& header, const qenbb::Blob& payload) {
-    return !isBer(header) || SessionUtil::berDecode(value, payload) == 0;
+bool RequestContentUtil::decode(T* newMessage, const apimsg::MessageProlog& header, const qenbb::Blob& payload) {
+    return !isBer(header) || SessionUtil::berDecodeNew(newMessage, payload) == 0;
 }
 
 }  // namespace Tarnwell

@@ -48,7 +48,7 @@ void SubscriptionEngine::sendLegacySubscriptionRequests(Requests requests) {
                 continue;
             }
             subscription.connection = request->connection = connection;
-            RequestContent content{*request->info.topic, 0, request->info.service, request->info.requiresResolution()};
+            RequestContent content{request->info.topic, 0, request->info.service, request->info.requiresResolution()};
             addToBundle(std::move(*request), std::move(content), &key);
         }
     });
@@ -119,7 +119,7 @@ void SubscriptionEngine::sendResubscriptionRequests(Requests requests) {
         for (Request* const request : group) {
             d_reporter.noteSent(*request->subscription, request->info);
             request->connection = request->dataSet->connection;
-            RequestContent content{*request->info.topic, request->dataSet->stream->handle, request->info.service,
+            RequestContent content{request->info.topic, request->dataSet->stream->handle, request->info.service,
                                    request->info.requiresResolution()};
             addToBundle(std::move(*request), std::move(content), &key);
         }

@@ -69,7 +69,7 @@ void SubscriptionEngine::sendRoutableGroup(Group group, Bundler::BatchKey key) {
         request->choices = choices;
         request->connection = connection;
         request->offered = offered;
-        RequestContent content{.text = request->dataSet ? request->dataSet->uts() : *request->info.topic,
+        RequestContent content{.text = request->dataSet ? request->dataSet->sharedUts : request->info.topic,
                                .routerIds = offered};
         addToBundle(std::move(*request), std::move(content), &key);
     }
@@ -122,7 +122,7 @@ void SubscriptionEngine::sendOpenRequests(Requests requests) {
         for (Request* const request : group) {
             request->kind = Bundler::OPEN;
             request->connection = request->dataSet->connection;
-            RequestContent content{.text = request->dataSet->uts(),
+            RequestContent content{.text = request->dataSet->sharedUts,
                                    .disableSubscriptionData = request->subscription->snapshotContext != nullptr};
             addToBundle(std::move(*request), std::move(content), &key);
         }

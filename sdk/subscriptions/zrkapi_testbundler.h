@@ -12,10 +12,10 @@ namespace Tarnwell {
 struct TestBundler {
     // An entry of any kind, which a result names by the text, the handle or its position.
     int64_t add(Bundler::Kind kind, std::string text, int64_t handle, const Bundler::BatchKey& key = {{0, 1}}) {
-        if (kind == Bundler::DESUBSCRIPTION) text.clear();
-        const bool hasHandle = kind == Bundler::RESUBSCRIPTION || kind == Bundler::DESUBSCRIPTION;
-        return bundler.add(kind, {.text = std::move(text), .handle = hasHandle ? handle : 0, .routerIds = routers},
-                           key);
+        RequestContent content{.routerIds = routers};
+        if (kind != Bundler::DESUBSCRIPTION) content.text = std::make_shared<const std::string>(std::move(text));
+        if (kind == Bundler::RESUBSCRIPTION || kind == Bundler::DESUBSCRIPTION) content.handle = handle;
+        return bundler.add(kind, std::move(content), key);
     }
 
     Bundler::ResultCallbacks callbacks() {
