@@ -1,27 +1,35 @@
 // Integers in network byte order, the most significant byte first, at any address.
 #pragma once
 
+#include <bit>
 #include <concepts>
-#include <cstddef>
+#include <cstring>
 #include <type_traits>
 
 namespace Tarnwell::qors {
 
+// Between the host's order and that of the network.
+template <std::integral Integer>
+Integer swapToBigEndian(Integer value) {
+    static_assert(std::endian::native == std::endian::little);
+    if constexpr (sizeof value == 8) return static_cast<Integer>(__builtin_bswap64(value));
+    if constexpr (sizeof value == 4) return static_cast<Integer>(__builtin_bswap32(value));
+    if constexpr (sizeof value == 2) return static_cast<Integer>(__builtin_bswap16(value));
+    static_assert(sizeof value <= 8);
+    return value;
+}
+
 template <std::integral Integer>
 Integer loadBigEndian(const void* bytes) {
-    std::make_unsigned_t<Integer> value = 0;
-    for (size_t i = 0; i < sizeof value; ++i) {
-        value = static_cast<decltype(value)>(value << 8 | static_cast<const unsigned char*>(bytes)[i]);
-    }
-    return static_cast<Integer>(value);
+    Integer value;
+    std::memcpy(&value, bytes, sizeof value);
+    return swapToBigEndian(value);
 }
 
 template <std::integral Integer>
 void storeBigEndian(void* bytes, std::type_identity_t<Integer> value) {
-    const auto bits = static_cast<std::make_unsigned_t<Integer>>(value);
-    for (size_t i = 0; i < sizeof bits; ++i) {
-        static_cast<unsigned char*>(bytes)[i] = static_cast<unsigned char>(bits >> (8 * (sizeof bits - 1 - i)));
-    }
+    value = swapToBigEndian(value);
+    std::memcpy(bytes, &value, sizeof value);
 }
 
 }  // namespace Tarnwell::qors
