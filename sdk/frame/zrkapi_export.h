@@ -9,10 +9,10 @@
 
 #include <exception>
 #include <functional>
-#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 
 #include "zrkapi_errorutil.h"
 
@@ -23,12 +23,15 @@ struct Argument {
     const char* textWhenNull;
 };
 
-// Fails for the first argument that is null; else 0.
-inline int nonNull(std::initializer_list<Argument> arguments) {
-    for (const Argument& argument : arguments) {
-        if (!argument.value) return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "%s", argument.textWhenNull);
+// Fails for the first argument that is null; else 0. Every call pays for this: without a loop, the array is never made.
+template <size_t size>
+int nonNull(const Argument (&arguments)[size]) {
+    const char* text = nullptr;
+    [&]<size_t... index>(std::index_sequence<index...>) {
+        (void)(... || (!arguments[index].value && (text = arguments[index].textWhenNull)));
     }
-    return 0;
+    (std::make_index_sequence<size>());
+    return text ? fail(ZRKAPI_ERROR_ILLEGAL_ARG, "%s", text) : 0;
 }
 
 // Texts that an application may leave out, by null or by a length of 0 or less.
