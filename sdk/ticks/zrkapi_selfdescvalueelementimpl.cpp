@@ -44,7 +44,7 @@ std::optional<Value> SelfDescValueElementImpl::decode() const {
     SelfDescFaults faults;
     std::optional<Value> value = SelfDescValue::decode(d_field, &faults);
     for (const SelfDescFault& fault : faults) ZRK_LOG_AT(zrkLogScope, fault.severity()) << describe(fault, d_field);
-    if (value && !ValueConversion::decode(&*value, d_definition)) value.reset();
+    if (value && !ValueConversion::decode(&*value, definition())) value.reset();
     if (auto* const datetime = value ? std::get_if<zrkapi_HighPrecisionDatetime>(&*value) : nullptr) {
         dropIfIncomplete(datetime, datatype());
     }
@@ -65,7 +65,7 @@ int SelfDescValueElementImpl::getNumber(Number* result, size_t index, int dataty
     using Bits = std::conditional_t<sizeof(Number) == 4, uint32_t, uint64_t>;
     const char* const start = d_field.bytes().data();
     const uint32_t plainHead = wireType << apimsg::SelfDescField::TYPE_SHIFT | (4 + sizeof(Number));
-    if (d_definition.type->datatype != datatype || index != 0 || qors::loadBigEndian<uint16_t>(start) != plainHead) {
+    if (this->datatype() != datatype || index != 0 || qors::loadBigEndian<uint16_t>(start) != plainHead) {
         return IElement::getNumber(result, index);
     }
     *result = std::bit_cast<Number>(qors::loadBigEndian<Bits>(start + 4));
@@ -91,11 +91,11 @@ int SelfDescValueElementImpl::getNumber(double* result, size_t index) const {
 int SelfDescValueElementImpl::getValue(Value* result, int datatype, size_t index) const {
     const char* const word = ValueConversion::wordFor(datatype);
     if (!ValueConversion::isReadable(this->datatype(), datatype)) {
-        return ValueConversion::refuseToRead(d_definition, word);
+        return ValueConversion::refuseToRead(definition(), word);
     }
     Value value;
     if (int rc = decode(&value, index)) return rc;
-    if (!ValueConversion::read(&value, datatype)) return ValueConversion::refuseToRead(d_definition, word);
+    if (!ValueConversion::read(&value, datatype)) return ValueConversion::refuseToRead(definition(), word);
     *result = std::move(value);
     return 0;
 }
@@ -106,7 +106,7 @@ int SelfDescValueElementImpl::getValueAsString(const char** result, size_t index
         return 0;
     }
     if (!ValueConversion::isReadable(datatype(), ZRKAPI_DATATYPE_STRING)) {
-        return ValueConversion::refuseToRead(d_definition, "String");
+        return ValueConversion::refuseToRead(definition(), "String");
     }
     if (index != 0) return refuseIndex(index);
     if (isText() && d_field.data().find('\0') != std::string_view::npos) {
@@ -129,7 +129,7 @@ int SelfDescValueElementImpl::getValueAsString(const char** result, size_t index
 }
 
 int SelfDescValueElementImpl::getValueAsElement(IElement**, size_t) const {
-    return ValueConversion::refuseToRead(d_definition, "Element");
+    return ValueConversion::refuseToRead(definition(), "Element");
 }
 
 void SelfDescValueElementImpl::print(std::ostream& stream, int level, int spacesPerLevel) const {

@@ -4,7 +4,6 @@
 
 #include <atomic>
 #include <optional>
-#include <utility>
 
 #include "apimsg_selfdescfield.h"
 #include "zrkapi_ielement.h"
@@ -13,18 +12,20 @@ namespace Tarnwell {
 
 class SelfDescValueElementImpl final : public IElement {
 public:
+    SelfDescValueElementImpl() = default;  // to be given both before anybody reads it
     SelfDescValueElementImpl(const apimsg::SelfDescField& field, SchemaFieldDefImpl& definition)
-        : d_field(field), d_definition(definition) {}
-    // Before others know its address.
-    SelfDescValueElementImpl(SelfDescValueElementImpl&& other) noexcept
-        : d_field(other.d_field),
-          d_definition(other.d_definition),
-          d_text(other.d_text.load(std::memory_order_relaxed)) {
-        other.d_text.store(nullptr, std::memory_order_relaxed);
-    }
-    ~SelfDescValueElementImpl() override { delete[] d_text.load(std::memory_order_relaxed); }
+        : d_field(field), d_definition(&definition) {}
+    SelfDescValueElementImpl(const SelfDescValueElementImpl&) = delete;
+    ~SelfDescValueElementImpl() override { dropText(); }
 
-    SchemaFieldDefImpl& definition() const override { return d_definition; }
+    void setField(const apimsg::SelfDescField& field) {
+        d_field = field;
+        dropText();
+    }
+    // Several threads may do so, if they say the same.
+    void setDefinition(SchemaFieldDefImpl& definition) { d_definition.store(&definition, std::memory_order_relaxed); }
+
+    SchemaFieldDefImpl& definition() const override { return *d_definition.load(std::memory_order_relaxed); }
     bool isArray() const override { return false; }
     bool isReadOnly() const override { return true; }
     bool isNull() const override { return !isText() && !decode(); }
@@ -54,8 +55,15 @@ private:
     std::optional<Value> decode() const;
     int decode(Value* value, size_t index) const;
 
-    apimsg::SelfDescField d_field;
-    SchemaFieldDefImpl& d_definition;
+    void dropText() {
+        if (const char* const text = d_text.load(std::memory_order_relaxed)) [[unlikely]] {
+            delete[] text;
+            d_text.store(nullptr, std::memory_order_relaxed);
+        }
+    }
+
+    apimsg::SelfDescField d_field{nullptr};
+    std::atomic<SchemaFieldDefImpl*> d_definition{nullptr};
     mutable std::atomic<const char*> d_text{nullptr};  // made by the first who asks for it
 };
 

@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <latch>
 #include <thread>
 
 #include "qutl_testobserver.h"
@@ -251,6 +252,28 @@ TEST_F(Filling, navigatorReadsATickAlikeWhateverCameBefore) {
             Navigator fresh;
             read(navigator, before);
             EXPECT_EQ(read(navigator, fields), read(fresh, fields));
+        }
+    }
+}
+
+TEST_F(Filling, navigatorGivesManyThreadsTheSameElements) {
+    const std::string fields = field(99, Wire::e_LONG, "00000001") + field(TestTicks::INT32, Wire::e_LONG, "00000002") +
+                               field(TestTicks::STRING, Wire::e_STRING, "61626364");
+    const Name string("string");
+    for (int round = 0; round < 20; ++round) {
+        navigator.fill(tick, fields);
+        std::latch start(4);
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 4; ++i) {
+            threads.emplace_back([&, isNamedFirst = i % 2 == 0] {
+                start.arrive_and_wait();
+                const IElement* const early = isNamedFirst ? navigator.findElement(string) : nullptr;
+                EXPECT_EQ(navigator.numElements(), 2u);
+                IElement* element = nullptr;
+                EXPECT_EQ(navigator.getElementAt(&element, 1), 0);
+                EXPECT_EQ(element, isNamedFirst ? early : navigator.findElement(string));
+                EXPECT_EQ(element->name(), string);
+            });
         }
     }
 }

@@ -1,7 +1,10 @@
 #include "zrkapi_unorderedindexedselfdescnavigatorelementimpl.h"
 
+#include <emmintrin.h>
+
 #include <bit>
 #include <cstdlib>
+#include <vector>
 
 #include "apimsg_selfdescevent.h"
 #include "qorim_printer.h"
@@ -13,100 +16,139 @@ namespace {
 
 using Navigator = UnorderedIndexedSelfDescNavigatorElementImpl;
 
-void replaceField(SelfDescValueElementImpl* element, const apimsg::SelfDescField& field) {
-    SchemaFieldDefImpl& definition = element->definition();
-    std::destroy_at(element);
-    std::construct_at(element, field, definition);
-}
+ZRK_LOG_CATEGORY("UnorderedIndexedSelfDescNavigatorElementImpl");
 
-uint32_t hashOf(const SchemaFieldDefImpl* definition) {
-    constexpr uint64_t goldenRatio = 0x9E3779B97F4A7C15;
-    return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(definition) * goldenRatio >> 40);
+// Null, and a record, for a field that the type doesn't know.
+SchemaFieldDefImpl* findMember(const SchemaFieldDefImpl& root, int id) {
+    const int position = root.type->findPosition(id);
+    if (position >= 0) return root.type->elements()[position].get();
+    logPerTick(zrkLogScope, qutl::Severity::DEBUG, [&](LogMessage& message) {
+        message << "Schema definition for '" << root.name.string() << "' does not contain field with id '" << id << "'";
+    });
+    return nullptr;
 }
 
 }  // namespace
 
-inline uint32_t& Navigator::Index::slotOf(const SchemaFieldDefImpl* definition, uint32_t hash) const {
-    uint32_t slot = hash & slotMask;
-    while (slots[slot] && &elements[slots[slot] - 1].definition() != definition) slot = (slot + 1) & slotMask;
-    return slots[slot];
+// The elements in their order, and a hash table that finds them by their definitions.
+class Navigator::LargeTick {
+public:
+    LargeTick(const SchemaFieldDefImpl& root, std::string_view bytes);
+    ~LargeTick() { std::destroy_n(at(0), d_size); }
+
+    size_t size() const { return d_size; }
+    Element* at(size_t position) const { return reinterpret_cast<Element*>(d_memory.get()) + position; }
+    Element* find(const SchemaFieldDefImpl& definition) const {
+        const uint32_t place = d_places[slotOf(&definition)];
+        return place ? at(place - 1) : nullptr;
+    }
+
+private:
+    // Where the element's place is, or would come.
+    size_t slotOf(const SchemaFieldDefImpl* definition) const {
+        constexpr uint64_t goldenRatio = 0x9E3779B97F4A7C15;
+        const size_t mask = d_places.size() - 1;
+        size_t slot = static_cast<size_t>(reinterpret_cast<uintptr_t>(definition) * goldenRatio >> 40) & mask;
+        while (d_places[slot] && &at(d_places[slot] - 1)->definition() != definition) slot = (slot + 1) & mask;
+        return slot;
+    }
+
+    size_t d_size = 0;
+    std::unique_ptr<std::byte[]> d_memory;  // of the elements
+    std::vector<uint32_t> d_places;         // plus 1, or 0; a power of two, and at least twice as many as the elements
+};
+
+Navigator::LargeTick::LargeTick(const SchemaFieldDefImpl& root, std::string_view bytes) {
+    const size_t capacity = std::min(bytes.size() / 4, root.type->numElements());
+    d_memory = std::make_unique_for_overwrite<std::byte[]>(capacity * sizeof(Element));
+    d_places.resize(std::bit_ceil(2 * capacity + 1));
+    for (apimsg::SelfDescEventIterator fields(bytes); fields.next();) {
+        SchemaFieldDefImpl* const member = findMember(root, fields.field().id());
+        if (!member) continue;
+        uint32_t& place = d_places[slotOf(member)];
+        if (place) {
+            std::destroy_at(at(place - 1));
+        } else {
+            place = static_cast<uint32_t>(++d_size);
+        }
+        std::construct_at(at(place - 1), fields.field(), *member);
+    }
 }
 
-inline uint32_t& Navigator::Index::slotOf(const SchemaFieldDefImpl* definition) const {
-    return slotOf(definition, hashOf(definition));
-}
-
-void Navigator::clear() {
-    std::destroy_n(d_index.elements, std::exchange(d_size, 0));
-    d_large.reset();
-}
+Navigator::UnorderedIndexedSelfDescNavigatorElementImpl() = default;
+Navigator::~UnorderedIndexedSelfDescNavigatorElementImpl() = default;
 
 void Navigator::fill(SchemaFieldDefImpl& definition, std::string_view bytes) {
-    clear();
     d_definition = &definition;
-    const size_t numSlots = std::min(std::bit_ceil(bytes.size() / 2 + 1), std::size(d_smallSlots));
-    std::fill_n(d_smallSlots, numSlots, 0);
-    d_index = {d_small, d_smallSlots, static_cast<uint32_t>(numSlots - 1)};
+    d_large = nullptr;
+    d_numElements.store(NOT_LISTED, std::memory_order_relaxed);
 
-    // Some fields are looked up before any is entered: then the processor can work on several at once.
-    const SchemaTypeDefImpl& type = *definition.type;
-    apimsg::SelfDescEventIterator fields(bytes);
-    for (size_t count = MAX_SMALL; count == MAX_SMALL;) {
-        KnownField known[MAX_SMALL];
-        for (count = 0; count < MAX_SMALL && fields.next();) {
-            const int id = fields.field().id(), position = type.findPosition(id);
-            if (position < 0) {
-                logUnknown(id);
-                continue;
-            }
-            SchemaFieldDefImpl* const member = type.elements()[position].get();
-            known[count++] = {fields.field().bytes().data(), member, hashOf(member)};
+    size_t count = 0;
+    for (apimsg::SelfDescEventIterator fields(bytes); fields.next(); ++count) {
+        if (count == MAX_FIELDS) {
+            d_large = std::make_unique<LargeTick>(definition, bytes);
+            break;
         }
-        if (d_size + count > MAX_SMALL && !d_large) {
-            enlarge(std::min(d_size + count + fields.numBytesLeft() / 4, type.numElements()));
-        }
-        enter({known, count});
+        d_ids[count] = static_cast<uint16_t>(fields.field().id());
+        d_fields[count].setField(fields.field());
     }
+    d_numFields = count;
+    if (qutl::isWanted(zrkLogScope.linked(), qutl::Severity::DEBUG)) (void)numElements();  // tells of unknown fields
 }
 
-void Navigator::enter(std::span<const KnownField> fields) {
-    const Index index = d_index;
-    size_t size = d_size;
-    for (const auto& [start, definition, hash] : fields) {
-        if (uint32_t& slot = index.slotOf(definition, hash)) {
-            replaceField(&index.elements[slot - 1], apimsg::SelfDescField(start));
-        } else {
-            std::construct_at(&index.elements[size], apimsg::SelfDescField(start), *definition);
-            slot = static_cast<uint32_t>(++size);
-        }
+Navigator::Element* Navigator::find(SchemaFieldDefImpl& definition) const {
+    if (d_large) return d_large->find(definition);
+    const uint32_t places = placesOf(definition);
+    return places ? lastOf(places, definition) : nullptr;
+}
+
+// The fields of an element, each as a bit. The last one counts.
+inline uint32_t Navigator::placesOf(const SchemaFieldDefImpl& definition) const {
+    uint32_t places = placesOf(definition.id);
+    for (const int id : definition.alternateIds) places |= placesOf(id);
+    return places;
+}
+
+inline Navigator::Element* Navigator::lastOf(uint32_t places, SchemaFieldDefImpl& definition) const {
+    Element* const element = &d_fields[std::bit_width(places) - 1];
+    element->setDefinition(definition);
+    return element;
+}
+
+inline uint32_t Navigator::placesOf(int id) const {
+    if (id != static_cast<uint16_t>(id)) return 0;
+    const __m128i wanted = _mm_set1_epi16(static_cast<short>(id));
+    const auto compare = [&](size_t first) {
+        const auto* const ids = reinterpret_cast<const __m128i*>(&d_ids[first]);
+        const __m128i isEqual = _mm_packs_epi16(_mm_cmpeq_epi16(ids[0], wanted), _mm_cmpeq_epi16(ids[1], wanted));
+        return static_cast<uint64_t>(_mm_movemask_epi8(isEqual)) << first;
+    };
+    return static_cast<uint32_t>((compare(0) | compare(16)) & ((uint64_t{1} << d_numFields) - 1));
+}
+
+size_t Navigator::numElements() const {
+    if (d_large) return d_large->size();
+    const int count = d_numElements.load(std::memory_order_acquire);
+    return count == NOT_LISTED ? listElements() : static_cast<size_t>(count);
+}
+
+// Each stands at the place of its first field.
+size_t Navigator::listElements() const {
+    int count = 0;
+    for (size_t i = 0; i < d_numFields; ++i) {
+        SchemaFieldDefImpl* const member = findMember(*d_definition, d_ids[i]);
+        const uint32_t places = member ? placesOf(*member) : 0;
+        if (!places || std::countr_zero(places) != static_cast<int>(i)) continue;
+        d_elements[count++].store(lastOf(places, *member), std::memory_order_relaxed);
     }
-    d_size = size;
-}
-
-// Once for a tick, as the capacity is for all that its bytes can hold.
-void Navigator::enlarge(size_t capacity) {
-    const size_t numSlots = std::bit_ceil(2 * capacity), elementsLength = capacity * sizeof(Element);
-    d_large = std::make_unique_for_overwrite<std::byte[]>(elementsLength + numSlots * sizeof(uint32_t));
-    d_index = {reinterpret_cast<Element*>(&d_large[0]), reinterpret_cast<uint32_t*>(&d_large[elementsLength]),
-               static_cast<uint32_t>(numSlots - 1)};
-    std::uninitialized_fill_n(d_index.slots, numSlots, 0);
-    std::uninitialized_move_n(d_small, d_size, d_index.elements);
-    std::destroy_n(d_small, d_size);
-    for (uint32_t i = 0; i < d_size; ++i) d_index.slotOf(&d_index.elements[i].definition()) = i + 1;
-}
-
-void Navigator::logUnknown(int id) const {
-    ZRK_LOG_CATEGORY("UnorderedIndexedSelfDescNavigatorElementImpl");
-    logPerTick(zrkLogScope, qutl::Severity::DEBUG, [&](LogMessage& message) {
-        message << "Schema definition for '" << name().string() << "' does not contain field with id '" << id << "'";
-    });
+    d_numElements.store(count, std::memory_order_release);
+    return static_cast<size_t>(count);
 }
 
 IElement* Navigator::findElement(Name name) const {
     const SchemaTypeDefImpl& type = *d_definition->type;
     const int position = type.findPosition(name);
-    const uint32_t slot = position < 0 ? 0 : d_index.slotOf(type.elements()[position].get());
-    return slot ? &d_index.elements[slot - 1] : nullptr;
+    return position < 0 ? nullptr : find(*type.elements()[position]);
 }
 
 int Navigator::getElement(IElement** result, Name name) const {
@@ -131,8 +173,10 @@ int Navigator::refuseElement(Name name, const char* text) const {
 }
 
 int Navigator::getElementAt(IElement** result, size_t position) const {
-    if (position >= d_size) return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE, "Index '%td' out of bounds.", shown(position));
-    *result = &d_index.elements[position];
+    if (position >= numElements()) {
+        return fail(ZRKAPI_ERROR_INDEX_OUT_OF_RANGE, "Index '%td' out of bounds.", shown(position));
+    }
+    *result = d_large ? d_large->at(position) : d_elements[position].load(std::memory_order_relaxed);
     return 0;
 }
 
@@ -154,9 +198,10 @@ void Navigator::print(std::ostream& stream, int level, int spacesPerLevel) const
     const int64_t depth = std::abs(int64_t{level}), spaces = std::abs(int64_t{spacesPerLevel});
     if (level > 0) qorim::writeBlanks(stream, depth * spaces);
     stream << name().string() << (isOneLine ? " = {" : " = {\n");
-    for (const Element& element : std::span(d_index.elements, d_size)) {
+    IElement* element = nullptr;
+    for (size_t i = 0; i < numElements() && getElementAt(&element, i) == 0; ++i) {
         if (isOneLine) stream << ' ';
-        element.print(stream, static_cast<int>(isOneLine ? -(depth + 1) : depth + 1), spacesPerLevel);
+        element->print(stream, static_cast<int>(isOneLine ? -(depth + 1) : depth + 1), spacesPerLevel);
     }
     if (!isOneLine) qorim::writeBlanks(stream, depth * spaces);
     stream << (isOneLine ? " }" : "}\n");

@@ -1,10 +1,11 @@
-// The root element of a self-describing tick. It walks the fields once and notes where those are that the schema knows;
-// a value is decoded only when somebody asks for it. Its cost goes by the fields of the tick, not by those of the type.
+// The root element of a self-describing tick. An ordinary one is walked once, to note where its fields are: a program
+// that reads some of them by name pays neither for the others nor for the size of the type. What the schema says of
+// them all is only looked up when somebody asks for their number or positions. A value is decoded when it is asked for.
 // The tick's bytes and the schema must outlive it. Any number of threads may read it while nobody fills it.
 #pragma once
 
+#include <atomic>
 #include <memory>
-#include <span>
 
 #include "zrkapi_selfdescvalueelementimpl.h"
 
@@ -12,8 +13,8 @@ namespace Tarnwell {
 
 class UnorderedIndexedSelfDescNavigatorElementImpl final : public IElement {
 public:
-    UnorderedIndexedSelfDescNavigatorElementImpl() {}  // to be filled before anything else
-    ~UnorderedIndexedSelfDescNavigatorElementImpl() override { clear(); }
+    UnorderedIndexedSelfDescNavigatorElementImpl();  // to be filled before anything else
+    ~UnorderedIndexedSelfDescNavigatorElementImpl() override;
     UnorderedIndexedSelfDescNavigatorElementImpl(const UnorderedIndexedSelfDescNavigatorElementImpl&) = delete;
     void operator=(const UnorderedIndexedSelfDescNavigatorElementImpl&) = delete;
 
@@ -25,7 +26,7 @@ public:
     bool isReadOnly() const override { return true; }
     bool isNull() const override { return false; }
     size_t numValues() const override { return 1; }
-    size_t numElements() const override { return d_size; }
+    size_t numElements() const override;
 
     IElement* findElement(Name name) const override;
     [[nodiscard]] int getElement(IElement** result, Name name) const override;
@@ -39,41 +40,29 @@ public:
 
 private:
     using Element = SelfDescValueElementImpl;
-    static constexpr size_t MAX_SMALL = 32;
+    class LargeTick;
 
-    struct KnownField {
-        const char* start;
-        SchemaFieldDefImpl* definition;
-        uint32_t hash;  // of that
-    };
+    static constexpr size_t MAX_FIELDS = 32;
+    static constexpr int NOT_LISTED = -1;
 
-    // The elements in the order of the tick, and a hash table that finds them by their definitions.
-    struct Index {
-        // Holds the element's place plus 1; or 0, where that would come.
-        uint32_t& slotOf(const SchemaFieldDefImpl* definition, uint32_t hash) const;
-        uint32_t& slotOf(const SchemaFieldDefImpl* definition) const;
-
-        Element* elements;
-        uint32_t* slots;
-        uint32_t slotMask;  // they are a power of two, and at least twice as many as the elements
-    };
-
-    void clear();
-    void enter(std::span<const KnownField> fields);
-    void enlarge(size_t capacity);
-    void logUnknown(int id) const;
+    Element* find(SchemaFieldDefImpl& definition) const;
+    uint32_t placesOf(const SchemaFieldDefImpl& definition) const;
+    uint32_t placesOf(int id) const;
+    Element* lastOf(uint32_t places, SchemaFieldDefImpl& definition) const;
+    size_t listElements() const;
     int refuseElement(Name name, const char* text) const;
 
     SchemaFieldDefImpl* d_definition = nullptr;
-    Index d_index{};
-    size_t d_size = 0;
+    std::unique_ptr<LargeTick> d_large;  // has all of a tick with more fields
 
-    // The index of an ordinary tick lies in here, that of a larger one on the heap.
-    std::unique_ptr<std::byte[]> d_large;
-    uint32_t d_smallSlots[4 * MAX_SMALL];
-    union {
-        Element d_small[MAX_SMALL];
-    };
+    // The fields of an ordinary tick as they come, with their ids: so the schema needn't be asked for the others.
+    size_t d_numFields = 0;
+    alignas(16) uint16_t d_ids[MAX_FIELDS]{};
+    mutable Element d_fields[MAX_FIELDS];
+
+    // Those that are elements, by position. Threads that need them at once all write the same.
+    mutable std::atomic<Element*> d_elements[MAX_FIELDS];
+    mutable std::atomic<int> d_numElements{NOT_LISTED};
 };
 
 }  // namespace Tarnwell

@@ -16,9 +16,10 @@ public:
     explicit SelfDescEventIterator(const SubscriptionDataEvent& event) : d_rest(fieldsOf(event)) {}
 
     bool next() {
-        if (!SelfDescField::holdsField(d_rest)) return false;
+        const size_t length = SelfDescField::wholeLength(d_rest);
+        if (length == 0) return false;
         d_field = SelfDescField(d_rest.data());
-        d_rest.remove_prefix(d_field.length());
+        d_rest.remove_prefix(length);
         return true;
     }
     const SelfDescField& field() const { return d_field; }

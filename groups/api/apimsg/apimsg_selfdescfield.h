@@ -44,12 +44,19 @@ public:
     static constexpr uint32_t LENGTH_MASK = 0x1FF, EXTENDED_FLAG = 0x200, ARRAY_FLAG = 0x400, TYPE_SHIFT = 11;
     static constexpr uint32_t EXTENSION_MASK = 0x7FFFFF, NULL_FLAG = 0x800000;
 
-    // Whether the bytes begin with a whole field.
-    static bool holdsField(std::string_view bytes) {
+    // The length of the whole field that the bytes begin with; 0 if they don't. A walk from field to field waits for
+    // each length, so the form that nearly all have, whose length is one octet, has a way of its own.
+    static size_t wholeLength(std::string_view bytes) {
+        if (bytes.size() < 4) return 0;
         const SelfDescField field(bytes.data());
-        if (bytes.size() < 4 || (field.isExtended() && bytes.size() < 8)) return false;
-        return field.length() >= 4 && static_cast<size_t>(field.length()) <= bytes.size();
+        size_t length = static_cast<uint8_t>(bytes[1]);
+        if (field.head() & (EXTENDED_FLAG | (LENGTH_MASK & ~0xFF))) [[unlikely]] {
+            if (field.isExtended() && bytes.size() < 8) return 0;
+            length = static_cast<size_t>(field.length());
+        }
+        return 4 <= length && length <= bytes.size() ? length : 0;
     }
+    static bool holdsField(std::string_view bytes) { return wholeLength(bytes) != 0; }
 
     explicit SelfDescField(const void* start) : d_start(static_cast<const char*>(start)) {}
 
