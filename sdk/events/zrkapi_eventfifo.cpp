@@ -17,13 +17,38 @@ void EventFifo::pushFront(Ref<EventImpl> event) {
         qormt::LockGuard guard(d_mutex);
         d_events.push_front(std::move(event));
     }
-    d_notEmpty.signal();
+    wakeReader();
+}
+
+void EventFifo::wakeReader() {
+    {
+        qormt::LockGuard guard(d_mutex);
+        if (d_numSleepers == 0) return;
+        --d_numSleepers;
+    }
+    d_wakeUps.post();
+}
+
+bool EventFifo::sleep(const qors::TimeInterval* deadline) {
+    ++d_numSleepers;
+    d_mutex.unlock();
+    bool isWoken = true;
+    if (deadline) {
+        isWoken = d_wakeUps.waitUntil(*deadline);
+    } else {
+        d_wakeUps.wait();
+    }
+    d_mutex.lock();
+    if (isWoken) return true;
+    if (d_numSleepers > 0) return --d_numSleepers, false;
+    d_wakeUps.wait();  // somebody is about to post
+    return true;
 }
 
 void EventFifo::close() {
     qormt::LockGuard guard(d_mutex);
     d_isClosed = true;
-    d_notEmpty.broadcast();
+    d_wakeUps.post(std::exchange(d_numSleepers, 0));
 }
 
 bool EventFifo::isClosed() {
@@ -33,13 +58,13 @@ bool EventFifo::isClosed() {
 
 Ref<EventImpl> EventFifo::popFront() {
     qormt::LockGuard guard(d_mutex);
-    while (d_events.empty() && !d_isClosed) d_notEmpty.wait(d_mutex);
+    while (d_events.empty() && !d_isClosed) sleep(nullptr);
     return takeFirst();
 }
 
 Ref<EventImpl> EventFifo::timedPopFront(const qors::TimeInterval& deadline) {
     qormt::LockGuard guard(d_mutex);
-    while (d_events.empty() && !d_isClosed && d_notEmpty.timedWait(d_mutex, deadline) == 0) {
+    while (d_events.empty() && !d_isClosed && sleep(&deadline)) {
     }
     return takeFirst();
 }

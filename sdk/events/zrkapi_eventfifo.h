@@ -4,7 +4,7 @@
 
 #include <deque>
 
-#include "qormt_condition.h"
+#include "qormt_semaphore.h"
 #include "zrkapi_eventimpl.h"
 
 namespace Tarnwell {
@@ -20,7 +20,7 @@ public:
 
     // pushBack in two steps, for who holds a lock that the reader will want: he wakes it when he has unlocked.
     void pushBackQuietly(Ref<EventImpl> event);
-    void wakeReader() { d_notEmpty.signal(); }
+    void wakeReader();
 
     // From now on nobody waits: an empty queue gives none.
     void close();
@@ -43,8 +43,13 @@ protected:
     Events d_events GUARDED_BY(d_mutex);
 
 private:
+    // Until something has changed, or the deadline has passed, which answers false. Null is no deadline.
+    bool sleep(const qors::TimeInterval* deadline) REQUIRES(d_mutex);
+
     bool d_isClosed GUARDED_BY(d_mutex) = false;
-    qormt::Condition d_notEmpty{qors::SystemClockType::e_MONOTONIC};
+    // Not a condition: whoever wakes from one makes a call of the system when he then unlocks the mutex.
+    qormt::Semaphore d_wakeUps;
+    int d_numSleepers GUARDED_BY(d_mutex) = 0;  // readers that nobody is about to wake
 };
 
 }  // namespace Tarnwell
