@@ -29,6 +29,17 @@ void WriteQueue::append(const FramedBlob& message) {
         numLeft -= length;
     }
     copy(message.trailer);
+    fetchRoom(message.length());
+}
+
+// The bytes behind were last read on another core, as a rule. A store waits long for them, and the next change of a
+// mutex or a count for all stores. So this asks early for as many as the next message may need.
+void WriteQueue::fetchRoom(int length) {
+    constexpr int LINE_LENGTH = 64;  // the first line is here already
+    const int end = std::min(d_copies.size(), d_numCopied + std::min(length, MAX_COPIED_LENGTH) + LINE_LENGTH);
+    for (int i = d_numCopied + LINE_LENGTH; i < end; i += LINE_LENGTH) {
+        asm volatile("prefetchw %0" : : "m"(d_copies.data()[i]));  // GCC's own asks only for reading
+    }
 }
 
 void WriteQueue::copy(std::string_view bytes) {
