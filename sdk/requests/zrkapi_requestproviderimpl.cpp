@@ -80,7 +80,33 @@ struct RequestProviderImpl::Remains {
     OwnedCorrelationId id;
     ResponseCallback callback;
     Ref<UserHandleImpl> identity;
-    std::vector<RequestPtr> spent;
+    Requests::node_type place;
+    std::vector<Requests::node_type> spent;
+};
+
+// A callback that runs on this thread. It may be inside another session's, which has called this session.
+class RequestProviderImpl::Call {
+public:
+    explicit Call(RequestProviderImpl* provider) : d_provider(*provider), d_outer(std::exchange(t_innermost, this)) {
+        ++d_provider.d_numCalls;
+    }
+    ~Call() {
+        t_innermost = d_outer;
+        --d_provider.d_numCalls;
+    }
+    Call(const Call&) = delete;
+    Call& operator=(const Call&) = delete;
+
+    static int numHere(const RequestProviderImpl& provider) {
+        int count = 0;
+        for (const Call* call = t_innermost; call; call = call->d_outer) count += &call->d_provider == &provider;
+        return count;
+    }
+
+private:
+    static inline thread_local const Call* t_innermost = nullptr;
+    RequestProviderImpl& d_provider;
+    const Call* const d_outer;
 };
 
 RequestProviderImpl::RequestProviderImpl(const SessionContext& context)
@@ -104,10 +130,10 @@ std::vector<RequestProviderImpl::RequestPtr> RequestProviderImpl::findInSendOrde
     return found;
 }
 
-void RequestProviderImpl::remove(const Request& request) {
+RequestProviderImpl::Requests::node_type RequestProviderImpl::remove(const Request& request) {
     auto entry = d_requests.equal_range(request.id).first;
     while (entry->second.get() != &request) ++entry;
-    d_requests.erase(entry);
+    return d_requests.extract(entry);
 }
 
 size_t RequestProviderImpl::numRequests() const {
@@ -147,13 +173,17 @@ int RequestProviderImpl::send(std::span<const RequestPart> parts, const OwnedCor
     RequestPtr spent;
     SpinningLockGuard guard(d_mutex, Patience::BRIEF);
     if (d_state != RUNNING) return -1;
-    if (!d_spent.empty()) {
-        spent = std::move(d_spent.back());
-        d_spent.pop_back();
-    }
     const bool isDuplicate = d_requests.contains(id);
     request->number = ++d_numSent;
-    d_requests.emplace(id, request);
+    if (d_spent.empty()) {
+        d_requests.emplace(id, request);
+    } else {
+        Requests::node_type place = std::move(d_spent.back());
+        d_spent.pop_back();
+        place.key() = id;
+        spent = std::exchange(place.mapped(), request);
+        d_requests.insert(std::move(place));
+    }
     if (request->parts.empty()) {
         ZRK_LOG_TO(d_category, ERROR) << "Sending empty or wrong request";
         postFailure(request, RequestResult::SEND_FAILURE);
@@ -297,7 +327,7 @@ void RequestProviderImpl::resubmit(const RequestPtr& request, size_t index, cons
 
 // ---- Responses and timers
 
-void RequestProviderImpl::handleResponse(const RequestPtr& request, size_t index, unsigned numSends,
+void RequestProviderImpl::handleResponse(RequestPtr request, size_t index, unsigned numSends,
                                          RequestResult::Type result, const MessageProlog& header, const Blob& payload,
                                          int requestId) {
     Remains remains;
@@ -339,19 +369,31 @@ void RequestProviderImpl::handleResponse(const RequestPtr& request, size_t index
         }
     }
     if (request->isInCallback) return request->outcomes.push_back({result, header, payload});
-    call(*request, result, header, payload);
-    deliver(*request);
-    if (result == RequestResult::FINAL_RESPONSE) retire(request, &remains);
+    if (!request->hasEnded) {
+        call(*request, result, header, payload);
+        return deliver(*request);
+    }
+    // Nothing comes after this: the callback needs neither the request nor, when it returns, the mutex.
+    retire(*request, &remains);
+    {
+        const Call call(this);
+        guard.unlock();
+        request.reset();
+        run(remains.callback, remains.id, result, header, payload);
+    }
+    if (d_state == RUNNING) return;
+    LockGuard stopGuard(d_mutex);
+    d_progress.broadcast();
 }
 
-void RequestProviderImpl::retire(const RequestPtr& request, Remains* remains) {
+void RequestProviderImpl::retire(Request& request, Remains* remains) {
+    remains->place = remove(request);
+    remains->id = std::exchange(request.id, {});
+    remains->callback = std::move(request.callback);
+    remains->identity = std::move(request.identity);
     if (d_requests.empty()) return remains->spent.swap(d_spent);  // there may be no further send
-    const bool isSmall = request->parts.size() == 1 && request->parts.front().payload.numBuffers() <= 1;
-    if (!isSmall || d_spent.size() == MAX_NUM_SPENT) return;
-    remains->id = std::exchange(request->id, {});
-    remains->callback = std::move(request->callback);
-    remains->identity = std::move(request->identity);
-    d_spent.push_back(request);
+    const bool isSmall = request.parts.size() == 1 && request.parts.front().payload.numBuffers() <= 1;
+    if (isSmall && d_spent.size() < MAX_NUM_SPENT) d_spent.push_back(std::move(remains->place));
 }
 
 void RequestProviderImpl::handleTimeout(const RequestPtr& request) {
@@ -434,17 +476,23 @@ void RequestProviderImpl::call(Request& request, RequestResult::Type result, con
                                const Blob& payload) {
     if (result != RequestResult::PARTIAL_RESPONSE) remove(request);
     request.isInCallback = true;
-    d_callingThreads.push_back(std::this_thread::get_id());
-    d_mutex.unlock();
-    try {
-        request.callback(result, header, payload);
-    } catch (const std::exception& exception) {
-        ZRK_LOG_TO(d_category, ERROR) << about(request.id, LogMessage() << "Response is lost: " << exception.what());
+    {
+        const Call call(this);
+        d_mutex.unlock();
+        run(request.callback, request.id, result, header, payload);
+        qormt::lockSpinning(d_mutex, Patience::BRIEF);
     }
-    qormt::lockSpinning(d_mutex, Patience::BRIEF);
-    d_callingThreads.erase(std::ranges::find(d_callingThreads, std::this_thread::get_id()));
     request.isInCallback = false;
     if (d_state != RUNNING) d_progress.broadcast();
+}
+
+void RequestProviderImpl::run(const ResponseCallback& callback, const OwnedCorrelationId& id,
+                              RequestResult::Type result, const MessageProlog& header, const Blob& payload) const {
+    try {
+        callback(result, header, payload);
+    } catch (const std::exception& exception) {
+        ZRK_LOG_TO(d_category, ERROR) << about(id, LogMessage() << "Response is lost: " << exception.what());
+    }
 }
 
 void RequestProviderImpl::cancelRequest(const OwnedCorrelationId& id) {
@@ -484,12 +532,11 @@ void RequestProviderImpl::cancelRequestsForIdentity(const UserHandleImpl& identi
 
 void RequestProviderImpl::stop() {
     ZRK_LOG_TO(d_category, DEBUG) << "Start stopping RequestProviderImpl";
-    const std::thread::id thisThread = std::this_thread::get_id();
     std::vector<RequestPtr> requests;
     LockGuard guard(d_mutex);
     d_spent.clear();
     if (d_state != RUNNING) {
-        const bool isAwaited = std::ranges::count(d_callingThreads, thisThread) != 0;  // by the first stop
+        const bool isAwaited = Call::numHere(*this) != 0;  // by the first stop
         while (d_state != STOPPED && !isAwaited) d_progress.wait(d_mutex);
         ZRK_LOG_TO(d_category, DEBUG) << "RequestProviderImpl was already stopped";
         return;
@@ -500,7 +547,7 @@ void RequestProviderImpl::stop() {
         if (!request->hasEnded) endWith(*request, RequestResult::IO_ERROR);
     }
     for (const RequestPtr& request : requests) deliver(*request);
-    while (std::ranges::count(d_callingThreads, thisThread) != std::ssize(d_callingThreads)) d_progress.wait(d_mutex);
+    while (d_numCalls != Call::numHere(*this)) d_progress.wait(d_mutex);
     d_state = STOPPED;
     d_progress.broadcast();
     ZRK_LOG_TO(d_category, DEBUG) << "Stopped RequestProviderImpl";

@@ -4,7 +4,7 @@
 // sending on it are one step under the mutex, and the view is written before failover is called.
 #pragma once
 
-#include <thread>
+#include <atomic>
 #include <unordered_map>
 
 #include "qormt_condition.h"
@@ -32,14 +32,16 @@ private:
     // holds it until he has released the mutex.
     struct Request;
     using RequestPtr = std::shared_ptr<Request>;
+    using Requests = std::unordered_multimap<CorrelationKey, RequestPtr, CorrelationKey::Hash>;
     struct Remains;
+    class Call;
 
     enum State { RUNNING, STOPPING, STOPPED };
     enum Sending { SENT, NO_CONNECTION_YET, CONNECTION_LOST, REFUSED, IMPOSSIBLE };
 
     template <class Predicate>
     std::vector<RequestPtr> findInSendOrder(Predicate isWanted) const REQUIRES(d_mutex);
-    void remove(const Request& request) REQUIRES(d_mutex);
+    Requests::node_type remove(const Request& request) REQUIRES(d_mutex);
 
     void start(const RequestPtr& request, std::span<const RequestPart> contents, const RequestSettings& settings)
         REQUIRES(d_mutex);
@@ -49,11 +51,11 @@ private:
     void resubmit(const RequestPtr& request, size_t index, const apimsg::MessageProlog& header,
                   const qenbb::Blob& payload) REQUIRES(d_mutex);
 
-    void handleResponse(const RequestPtr& request, size_t index, unsigned numSends, RequestResult::Type result,
+    void handleResponse(RequestPtr request, size_t index, unsigned numSends, RequestResult::Type result,
                         const apimsg::MessageProlog& header, const qenbb::Blob& payload, int requestId);
     void handleTimeout(const RequestPtr& request);
     void logOutstandingRequest(const RequestPtr& request);
-    void retire(const RequestPtr& request, Remains* remains) REQUIRES(d_mutex);
+    void retire(Request& request, Remains* remains) REQUIRES(d_mutex);
     void deliverPosted(const RequestPtr& request);
 
     using Handler = void (RequestProviderImpl::*)(const RequestPtr&);
@@ -68,6 +70,8 @@ private:
     void deliver(Request& request) REQUIRES(d_mutex);
     void call(Request& request, RequestResult::Type result, const apimsg::MessageProlog& header,
               const qenbb::Blob& payload) REQUIRES(d_mutex);
+    void run(const ResponseCallback& callback, const OwnedCorrelationId& id, RequestResult::Type result,
+             const apimsg::MessageProlog& header, const qenbb::Blob& payload) const;
 
     const std::shared_ptr<PlatformProxy> d_platformProxy;
     const std::shared_ptr<ServiceConnectionView> d_view;
@@ -76,17 +80,17 @@ private:
     qutl::ObjectCategory d_category;
 
     mutable qormt::Mutex d_mutex;
-    qormt::Condition d_progress;  // of a stop
-    State d_state GUARDED_BY(d_mutex) = RUNNING;
+    qormt::Condition d_progress;          // of a stop
+    std::atomic<State> d_state{RUNNING};  // changes under the mutex
     uint64_t d_numSent GUARDED_BY(d_mutex) = 0;
-    std::vector<std::thread::id> d_callingThreads GUARDED_BY(d_mutex);  // one entry for each callback that runs
+    std::atomic<int> d_numCalls{0};  // of callbacks, that run now; grows under the mutex
 
     // Until the last call of their callback begins. An id stands twice only for a request that is refused for it.
-    std::unordered_multimap<CorrelationKey, RequestPtr, CorrelationKey::Hash> d_requests GUARDED_BY(d_mutex);
+    Requests d_requests GUARDED_BY(d_mutex);
 
     // Answered ones, with nothing of their senders left in them. Each send lets one go, so that memory returns to the
     // heap on a thread that takes it from there: the network thread would queue for that heap's lock at every response.
-    std::vector<RequestPtr> d_spent GUARDED_BY(d_mutex);
+    std::vector<Requests::node_type> d_spent GUARDED_BY(d_mutex);
 };
 
 }  // namespace Tarnwell
