@@ -6,6 +6,8 @@
 
 #include "apimsg_msgutil.h"
 #include "apimsg_vocabulary.h"
+#include "qenma_concurrentpoolallocator.h"
+#include "qorma_stdallocator.h"
 #include "qormt_spinninglockguard.h"
 #include "zrkapi_errorutil.h"
 #include "zrkapi_loggingutil.h"
@@ -36,6 +38,12 @@ bool isPartial(const MessageProlog& header) {
 bool isCompleteWithFirstResponse(int serviceCode) {
     const int family = serviceCode & 0xff00;
     return family == 0x2000 || family == 0x2600 || (0x10000 <= serviceCode && serviceCode <= 0x1ffff);
+}
+
+// Of requests, which are made on a sender's thread and end on the network's: they would meet at the heap's lock.
+qorma::Allocator* requestPool() {
+    static auto* const pool = new qenma::ConcurrentPoolAllocator;
+    return pool;
 }
 
 LogMessage describeRouteChange(const Blob& payload) {
@@ -208,7 +216,8 @@ int PlatformConnection::sendMessage(const MessageProlog& header, const Blob& pay
 int PlatformConnection::sendRequest(MessageProlog* header, const Blob& payload,
                                     PlatformProxy::ResponseCallback callback, int* requestId,
                                     const ConnectionContext& context) {
-    const auto request = std::make_shared<Request>(Request{std::move(callback)});  // not destroyed under the lock
+    const RequestRef request =  // not destroyed under the lock
+        std::allocate_shared<Request>(qorma::StdAllocator<Request>(requestPool()), Request{std::move(callback)});
     SpinningLockGuard guard(d_mutex, Patience::BRIEF);
     if (!isCurrent(context)) return ENDED;
     if (d_state != STARTED) {

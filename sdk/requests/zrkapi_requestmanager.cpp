@@ -4,6 +4,7 @@
 #include "apimsg_serviceidentificationoptionutil.h"
 #include "apimsg_vocabulary.h"
 #include "qenma_concurrentpoolallocator.h"
+#include "qorma_stdallocator.h"
 #include "zrkapi_errorutil.h"
 #include "zrkapi_featureusage.h"
 #include "zrkapi_fieldcodec.h"
@@ -42,10 +43,31 @@ struct Slice {
     size_t first, count;
 };
 
-// Events are made on the network thread and end on the application's, which would meet at the heap's lock.
-qorma::Allocator* eventPool() {
-    static auto* const pool = new qenma::ConcurrentPoolAllocator;
-    return pool;
+// Requests are made on the application's thread and end on the network's, and events the other way: without pools, the
+// two would meet at the heap's lock.
+struct Pools {
+    qenma::ConcurrentPoolAllocator requests, events;
+};
+
+Pools& pools() {
+    static auto& pools = *new Pools;
+    return pools;
+}
+
+// The data of the option that names the service in the catalog; none when it can't be encoded. Valid until the thread
+// asks again: mostly for the same service, so that it needn't be encoded again.
+std::string_view identificationOf(int catalogId) {
+    struct Identification {
+        std::optional<int> catalogId;
+        std::vector<char> data;
+    };
+    thread_local Identification last;
+    if (last.catalogId != catalogId) {
+        last = {catalogId, {}};
+        (void)apimsg::ServiceIdentificationOptionUtil::encodeServiceIdentificationOption(&last.data,
+                                                                                         {catalogId, std::nullopt});
+    }
+    return {last.data.data(), last.data.size()};
 }
 
 const FieldImpl* findPivot(const RequestImpl& request) {
@@ -86,10 +108,10 @@ int RequestManager::encode(RequestParts* parts, const RequestImpl& request, std:
     }
     std::string featureUsage = extractFeatureUsage(label);
     if (!featureUsage.empty()) WireStringUtil::padToWordBoundary(&featureUsage);
-    std::vector<char> identification;
-    if (service.serviceCatalogId && apimsg::ServiceIdentificationOptionUtil::encodeServiceIdentificationOption(
-                                        &identification, {*service.serviceCatalogId, std::nullopt}) != 0) {
-        return failInternally("Internal error: failed to encode service ident");
+    std::string_view identification;
+    if (service.serviceCatalogId) {
+        identification = identificationOf(*service.serviceCatalogId);
+        if (identification.empty()) return failInternally("Internal error: failed to encode service ident");
     }
 
     Slice slice{request.root(), findPivot(request), 0, static_cast<size_t>(operation.maxPivotElementsPerRequest)};
@@ -115,8 +137,8 @@ int RequestManager::encode(RequestParts* parts, const RequestImpl& request, std:
         if (operation.timeout != 0)
             (void)header.addOption(OptionType::PROTOCOL_OPTION_TIMEOUT, uint32_t(operation.timeout));
         if (!featureUsage.empty()) (void)header.addOption(OptionType::TAIL_OPTION_FEATURE_USAGE, featureUsage);
-        if (!identification.empty() && !header.addOption(OptionType::PROTOCOL_OPTION_SVC_IDENTIFICATION,
-                                                         {identification.data(), identification.size()})) {
+        if (!identification.empty() &&
+            !header.addOption(OptionType::PROTOCOL_OPTION_SVC_IDENTIFICATION, identification)) {
             return failInternally("Internal error: failed to append service ident");
         }
         slice.first += slice.count;
@@ -126,7 +148,8 @@ int RequestManager::encode(RequestParts* parts, const RequestImpl& request, std:
 
 int RequestManager::send(std::span<const RequestPart> parts, const RequestImpl& request, const OwnedCorrelationId& id,
                          Ref<UserHandleImpl> identity, Ref<EventQueueImpl> queue) {
-    const auto open = std::make_shared<Request>(request, id, std::move(queue));
+    const auto open =
+        std::allocate_shared<Request>(qorma::StdAllocator<Request>(&pools().requests), request, id, std::move(queue));
     auto onResult = [weakSelf = weak_from_this(), open](RequestResult::Type result, const MessageProlog& header,
                                                         const qenbb::Blob& payload) {
         if (const auto self = weakSelf.lock()) self->handleRequestResult(*open, result, header, payload);
@@ -152,7 +175,7 @@ void RequestManager::handleRequestResult(const Request& request, RequestResult::
     Ref<EventImpl> event;
     if (result == RequestResult::FINAL_RESPONSE || result == RequestResult::PARTIAL_RESPONSE) {
         const int eventType = isLast ? ZRKAPI_EVENTTYPE_RESPONSE : ZRKAPI_EVENTTYPE_PARTIAL_RESPONSE;
-        event = makeFrom<ResponseEventImpl>(eventPool(), header.encoding(), payload, request.id, eventType,
+        event = makeFrom<ResponseEventImpl>(&pools().events, header.encoding(), payload, request.id, eventType,
                                             request.service, request.operation);
     } else {
         event = createFailure(request, result, header);
