@@ -6,7 +6,8 @@
  *
  * What holds everywhere:
  * - Functions that return a code return 0 on success. On failure zrkapi_getLastErrorDescription tells the calling
- *   thread why, and nothing has been changed or written.
+ *   thread why, and nothing has been changed or written. Where a call waits for the network, to start a session or to
+ *   open or register a service, the code is a number of its own, and the event that comes says why.
  * - Whatever a function named _create or _duplicate returns belongs to the caller, who gives it back with _destroy or
  *   _release. All other handles and texts are borrowed, unless it says otherwise. They live as long as the object that
  *   they came from, texts only until that is changed.
@@ -289,12 +290,13 @@ void zrkapi_SessionOptions_setTlsOptions(zrkapi_SessionOptions* options, const z
 int zrkapi_SessionOptions_setConnectTimeout(zrkapi_SessionOptions* options, unsigned int timeoutMs);
 int zrkapi_SessionOptions_connectTimeout(zrkapi_SessionOptions* options);
 
-/* Whether to connect again after a connection failed or was lost; default 0. */
+/* Whether to connect again after a connection failed or was lost; default 0. It is of use with several start attempts:
+ * a server that restarts refuses connections for a while. */
 void zrkapi_SessionOptions_setAutoRestartOnDisconnection(zrkapi_SessionOptions* options, int flag);
 int zrkapi_SessionOptions_autoRestartOnDisconnection(zrkapi_SessionOptions* options);
 
 /* After how many failures in a row a server is given up, where connections are made again; default 1. A negative number
- * counts as 1. */
+ * counts as 1. A start waits for all attempts too. */
 void zrkapi_SessionOptions_setNumStartAttempts(zrkapi_SessionOptions* options, int count);
 int zrkapi_SessionOptions_numStartAttempts(zrkapi_SessionOptions* options);
 
@@ -562,8 +564,8 @@ int zrkapi_Session_cancel(zrkapi_Session* session, const zrkapi_CorrelationId* i
                           int labelLength);
 
 /* Sends a request, which stays the caller's and may be sent again. Any number of PARTIAL_RESPONSE events follow, and
- * then one RESPONSE event, or a REQUEST_STATUS event with "RequestFailure". With that last event the id is free
- * again. */
+ * then one RESPONSE event, or a REQUEST_STATUS event with "RequestFailure". With that last event the id is free again.
+ * The session sets no time limit: cancel a request that you no longer wait for. */
 int zrkapi_Session_sendRequest(zrkapi_Session* session, zrkapi_Request* request, zrkapi_CorrelationId* id,
                                zrkapi_Identity* identity, zrkapi_EventQueue* queue, const char* label, int labelLength);
 
@@ -1242,8 +1244,8 @@ int zrkapi_ProviderSession_tryNextEvent(zrkapi_ProviderSession* session, zrkapi_
 
 /* Offers a service to the network, also on every later connection: "ServiceRegistered" or "ServiceRegisterFailure"
  * follows, which says more than the code of the first form. That has no time-out. Then
- * zrkapi_AbstractSession_getService has the service. The identity and the options may be null. An id that is UNSET is
- * generated in the caller's record. */
+ * zrkapi_AbstractSession_getService has the service. A service that this session has opened is refused. The identity
+ * and the options may be null. An id that is UNSET is generated in the caller's record. */
 int zrkapi_ProviderSession_registerService(zrkapi_ProviderSession* session, const char* serviceName,
                                            zrkapi_Identity* identity, zrkapi_ServiceRegistrationOptions* options);
 int zrkapi_ProviderSession_registerServiceAsync(zrkapi_ProviderSession* session, const char* serviceName,
