@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <climits>
 #include <ostream>
 
 #include "qors_systemtime.h"
@@ -104,9 +105,14 @@ void RoutingDomainManager::addEndpoint(const std::string& cluster, const PointOf
         if (isFeeding && domain->updater.empty()) domain->updater = updater.id;
     } else {
         domain = find(d_pointOfPresenceDomains, updater.id);
-        isUpdaterUnknown = !domain;
-        if (isUpdaterUnknown) domain = createDomain(cluster, updater.id, true);
+        const bool hasChangedCluster = d_standaloneDomains.contains(updater.id);
+        isUpdaterUnknown = !domain && !hasChangedCluster;
+        if (!domain) domain = createDomain(cluster, updater.id, true);
         domain->name = cluster;
+        if (hasChangedCluster) {
+            d_prioritisedDomains[INT_MAX - int(d_clusters.size())] = domain;  // behind all others
+            if (id != updater.id) takeOver(domain, updater.id);
+        }
         takeOver(domain, id);
     }
     d_clusters[cluster] = domain;

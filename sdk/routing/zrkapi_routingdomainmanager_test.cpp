@@ -133,6 +133,16 @@ TEST_F(RoutingDomains, keepTheirPriorityWhenAnInstanceComesBackWithoutItsCluster
     EXPECT_EQ(listed(manager), "C: p1 p2");
 }
 
+TEST_F(RoutingDomains, followAnInstanceIntoAnotherCluster) {
+    formCluster();
+    manager.removeEndpoint("C", "p1");
+    manager.addEndpoint("D", "p4", p1);
+    manager.addEndpoint("D", "p1", p1);
+    EXPECT_EQ(listed(manager), "C: p2; D: p1");
+    EXPECT_TRUE(manager.connectionUp(true, {"p4", {3, 4}}));
+    EXPECT_EQ(listed(manager), "C: p2; D: p1 p4");
+}
+
 TEST_F(RoutingDomains, nameTheFirstConnectedEndpointForTheClusterSubscription) {
     formCluster();
     EXPECT_EQ(manager.clusterSubscriptionTerminated("unknown"), std::nullopt);
