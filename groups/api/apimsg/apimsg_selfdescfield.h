@@ -50,7 +50,7 @@ public:
         if (bytes.size() < 4) return 0;
         const SelfDescField field(bytes.data());
         size_t length = static_cast<uint8_t>(bytes[1]);
-        if (field.head() & (EXTENDED_FLAG | (LENGTH_MASK & ~0xFF))) [[unlikely]] {
+        if (bytes[0] & (EXTENDED_FLAG | LENGTH_MASK) >> 8) [[unlikely]] {
             if (field.isExtended() && bytes.size() < 8) return 0;
             length = static_cast<size_t>(field.length());
         }
