@@ -89,29 +89,34 @@ TickDeliveryListPtr DeliveryTable::find(const SubscriptionRegistryStreamId& stre
 }
 
 void DeliveryTable::find(const ConnectionContext& connection, std::span<Lookup> lookups) const {
+    // Taking a share of a list waits for all memory that is on its way. So ask for the slots of several streams, then
+    // for their lists: they arrive side by side.
+    constexpr size_t maxAtOnce = 16, cacheLineLength = 64;
+    size_t places[maxAtOnce];
     qormt::SpinningLockGuard guard(d_mutex, qormt::Patience::BRIEF);
-    // Taking a share of a list waits for all memory that is on its way. So ask for the slots of all, then for their
-    // lists: they arrive side by side.
-    if (lookups.size() > 1) {
-        for (const Lookup& lookup : lookups) __builtin_prefetch(&d_slots[homeOf({lookup.streamId, connection})]);
-        for (const Lookup& lookup : lookups) {
-            const TickDeliveryList* const list = d_slots[placeOf({lookup.streamId, connection})].list.get();
-            if (!list) continue;
-            const uintptr_t start = reinterpret_cast<uintptr_t>(list);
-            for (const uintptr_t address : {start, start + sizeof *list / 2, start + sizeof *list - 1}) {
-                __builtin_prefetch(reinterpret_cast<const void*>(address));
-            }
+    while (!lookups.empty()) {
+        const std::span<Lookup> some = lookups.first(std::min(lookups.size(), maxAtOnce));
+        lookups = lookups.subspan(some.size());
+        for (size_t i = 0; i < some.size(); ++i) {
+            places[i] = homeOf({some[i].streamId, connection});
+            __builtin_prefetch(&d_slots[places[i]]);
         }
+        for (size_t i = 0; i < some.size(); ++i) {
+            places[i] = placeFrom(places[i], {some[i].streamId, connection});
+            const uintptr_t list = reinterpret_cast<uintptr_t>(d_slots[places[i]].list.get());
+            __builtin_prefetch(reinterpret_cast<const void*>(list));
+            __builtin_prefetch(reinterpret_cast<const void*>(list + cacheLineLength));
+        }
+        for (size_t i = 0; i < some.size(); ++i) some[i].list = d_slots[places[i]].list;
     }
-    for (Lookup& lookup : lookups) lookup.list = d_slots[placeOf({lookup.streamId, connection})].list;
 }
 
 size_t DeliveryTable::homeOf(const SubscriptionRegistryStreamId& stream) const {
     return SubscriptionRegistryStreamIdHashFunc()(stream) & (d_slots.size() - 1);
 }
 
-size_t DeliveryTable::placeOf(const SubscriptionRegistryStreamId& stream) const {
-    size_t place = homeOf(stream);
+size_t DeliveryTable::placeFrom(size_t home, const SubscriptionRegistryStreamId& stream) const {
+    size_t place = home;
     const auto isOther = [&](const Slot& slot) {
         return slot.list && (slot.streamId != stream.streamId || slot.list->connection() != stream.connection);
     };

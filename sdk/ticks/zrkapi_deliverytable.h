@@ -114,7 +114,11 @@ private:
     };
 
     size_t homeOf(const SubscriptionRegistryStreamId& stream) const REQUIRES(d_mutex);
-    size_t placeOf(const SubscriptionRegistryStreamId& stream) const REQUIRES(d_mutex);  // where it is, or would come
+    // Where it is, or would come.
+    size_t placeOf(const SubscriptionRegistryStreamId& stream) const REQUIRES(d_mutex) {
+        return placeFrom(homeOf(stream), stream);
+    }
+    size_t placeFrom(size_t home, const SubscriptionRegistryStreamId& stream) const REQUIRES(d_mutex);
     // Returns the former list, for the caller to let go once it has unlocked.
     [[nodiscard]] TickDeliveryListPtr replace(const SubscriptionRegistryStreamId& stream, TickDeliveryListPtr list)
         REQUIRES(d_mutex);
