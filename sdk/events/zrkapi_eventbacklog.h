@@ -27,6 +27,7 @@ public:
         if (numTaken == d_fetched.size()) return nullptr;
         d_numTaken.store(numTaken + 1, std::memory_order_relaxed);
         if (numTaken + NUM_AHEAD < d_fetched.size()) prefetch(d_fetched[numTaken + NUM_AHEAD].get());
+        if (numTaken + 1 < d_fetched.size()) d_fetched[numTaken + 1]->prefetchContent();
         return std::move(d_fetched[numTaken]);
     }
 

@@ -23,6 +23,10 @@ public:
     // event queues that applications create don't call it.
     virtual void beforeDelivery() {}
 
+    // Asks for the memory that the delivery will read, which another processor has written. Runs some time before it,
+    // on the same thread.
+    virtual void prefetchContent() const {}
+
     // An internal event only travels through a session's queue for its beforeDelivery; the application never has it.
     virtual bool isInternal() const { return false; }
 };

@@ -21,15 +21,20 @@ SubscriptionDataEventImpl::SubscriptionDataEventImpl(std::shared_ptr<const TickD
       d_connection(connection),
       d_timeReceived(timeReceived) {}
 
+// From the line before on: the buffer's counts are there as a rule, and needed when it is given back.
+void SubscriptionDataEventImpl::prefetchContent() const {
+    constexpr size_t cacheLineLength = 64, maxAhead = 4096;
+    const std::string_view bytes = d_payload.bytes();
+    const uintptr_t start = reinterpret_cast<uintptr_t>(bytes.data()) - cacheLineLength;
+    for (size_t i = 0; i < cacheLineLength + std::min(bytes.size(), maxAhead); i += cacheLineLength) {
+        __builtin_prefetch(reinterpret_cast<const void*>(start + i));
+    }
+}
+
 void SubscriptionDataEventImpl::collectStreams() {
     apimsg::SubscriptionDataMsgIterator ticks(d_payload.bytes());
     if (ticks.numEvents() > 1) {
-        // Another processor has written the bytes. Asked for all at once, they don't arrive tick by tick.
-        constexpr size_t cacheLineLength = 64, maxAhead = 4096;
-        const std::string_view bytes = d_payload.bytes();
-        for (size_t i = 0; i < std::min(bytes.size(), maxAhead); i += cacheLineLength) __builtin_prefetch(&bytes[i]);
-
-        const size_t maxTicks = bytes.size() / apimsg::SubscriptionDataEvent::SHORT_HEADER_LENGTH;
+        const size_t maxTicks = d_payload.bytes().size() / apimsg::SubscriptionDataEvent::SHORT_HEADER_LENGTH;
         d_severalLists.reserve(std::min<size_t>(ticks.numEvents(), maxTicks));
         while (ticks.nextEvent()) d_severalLists.push_back({ticks.event().streamId()});
         d_lists = d_severalLists;

@@ -32,6 +32,7 @@ public:
 
     int eventType() const override { return ZRKAPI_EVENTTYPE_SUBSCRIPTION_DATA; }
     void beforeDelivery() override;
+    void prefetchContent() const override;
     Ref<MessageIteratorImpl> createMessageIterator() override;  // no messages before the event has its lists
     Ref<DataLossEvent> createDataLossEvent() const override;
 
