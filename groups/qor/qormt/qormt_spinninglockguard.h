@@ -7,14 +7,15 @@
 
 namespace Tarnwell::qormt {
 
-// How often a thread tries before it sleeps. It is brief for a mutex under which somebody may wake another thread: where
-// cores are few that one takes the holder's, and would spin while the holder can't go on.
-enum class Patience { BRIEF = 6, LONG = 64 };
+// How long a thread stands back at last, in pauses of the processor. It is brief for a mutex under which somebody may
+// wake another thread: where cores are few that one takes the holder's, and would spin while the holder can't go on.
+enum class Patience { BRIEF = 64, LONG = 1024 };
 
 inline void lockSpinning(Mutex& mutex, Patience patience) ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS {
-    for (int numTries = static_cast<int>(patience); numTries > 0; --numTries) {
+    const int longest = static_cast<int>(patience);
+    for (int numPauses = longest / 8; numPauses <= longest; numPauses *= 2) {
         if (mutex.tryLock()) return;
-        for (int i = 0; i < 16; ++i) __builtin_ia32_pause();
+        for (int i = 0; i < numPauses; ++i) __builtin_ia32_pause();
     }
     mutex.lock();
 }
