@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "qormt_afterunlocking.h"
 #include "qormt_latch.h"
 #include "zrkapi_authorizationmanager.h"
 #include "zrkapi_errorutil.h"
@@ -88,6 +89,7 @@ int SessionOperations::sendRequest(const RequestImpl& request, const OwnedCorrel
     }
     RequestParts parts;
     const int refusal = requests.encode(&parts, request, label, route);
+    const qormt::AfterUnlocking afterUnlocking;
     const std::lock_guard guard(d_mutex);
     if (const int rc = registry().enter(id, requests.canceller())) return rc;  // is told first
     if (refusal != 0) return registry().release(id), refusal;

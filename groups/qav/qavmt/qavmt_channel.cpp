@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "qormt_afterunlocking.h"
 #include "qormt_spinninglockguard.h"
 #include "qors_systemtime.h"
 
@@ -14,7 +15,7 @@ using qavso::SocketStatus;
 // A busy connection leaves the thread to the others after so many calls of the system.
 constexpr int MAX_ROUNDS = 16;
 
-constexpr int MAX_READ_BUFFERS = 32, MAX_WRITE_BUFFERS = 256;
+constexpr int MAX_READ_BUFFERS = 32, MAX_WRITE_BUFFERS = 64;
 
 // A caller writes by itself when the last write is so old. Messages that come faster are gathered.
 constexpr int64_t IDLE_TIME_NS = 20'000;
@@ -188,19 +189,21 @@ int Channel::write(const FramedBlob& data, int highWaterMark) {
         (!d_settings.alwaysEnqueue || d_manager->isDispatcherThread())) {
         d_writer = Writer::CALLER;
         lock.unlock();
-        return writeDirectly(data);
+        d_current.append(data);
+        const bool isLeft = qormt::AfterUnlocking::leave([self = shared_from_this()] { (void)self->writeDirectly(); });
+        return isLeft ? 0 : writeDirectly();
     }
     d_waiting.append(data);
     if (d_writer != Writer::NOBODY) return 0;
     d_writer = Writer::MANAGER;
-    lock.unlock();  // waking a thread takes long
-    post(&Channel::writePass);
+    lock.unlock();
+    const auto callWriter = [self = shared_from_this()] { self->post(&Channel::writePass); };
+    if (!qormt::AfterUnlocking::leave(callWriter)) callWriter();
     return 0;
 }
 
 // One try; what is left is for the channel's thread.
-int Channel::writeDirectly(const FramedBlob& data) {
-    d_current.append(data);
+int Channel::writeDirectly() {
     const int result = sendCurrent();
     const bool hasFailed = result < 0 && result != SocketStatus::WOULD_BLOCK;
 

@@ -82,7 +82,7 @@ public:
     int shutdown(int kind);  // 0, or 1 when that was closed before
     bool isClosed(int directions = CLOSED) const { return (d_shutdownState & directions) == directions; }
 
-    // 0 when the data are written or queued, or a WriteResult.
+    // 0 when the data are written or queued, or a WriteResult. Calls of the system are left to AfterUnlocking.
     [[nodiscard]] int write(const FramedBlob& data, int highWaterMark = INT_MAX);
     void setWriteQueueWatermarks(std::optional<int> lowWater, std::optional<int> highWater);  // none: as it is
 
@@ -128,7 +128,7 @@ private:
     void setReadTimer();
     void handleReadTimeout();
 
-    int writeDirectly(const FramedBlob& data);
+    int writeDirectly();
     void writePass();
     int writeSome();
     int sendCurrent();

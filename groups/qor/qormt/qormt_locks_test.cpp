@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+#include "qormt_afterunlocking.h"
 #include "qormt_latch.h"
 #include "qormt_once.h"
 #include "qormt_readerwriterlock.h"
@@ -42,6 +43,24 @@ TEST(RecursiveMutex, needsAnUnlockForEveryLock) NO_THREAD_SAFETY_ANALYSIS {
         mutex.unlock();
     }
     EXPECT_EQ(onOtherThread(tryAndUnlock), 0);
+}
+
+TEST(AfterUnlocking, isWhenTheOutermostOneEnds) {
+    std::string done;
+    const auto work = [&](char name) { return [&done, name] { done += name; }; };
+    EXPECT_FALSE(AfterUnlocking::leave(work('a')));
+    {
+        const AfterUnlocking outer;
+        {
+            const AfterUnlocking inner;
+            EXPECT_TRUE(AfterUnlocking::leave(work('b')));
+        }
+        EXPECT_TRUE(AfterUnlocking::leave(work('c')));
+        EXPECT_FALSE(onOtherThread([&] { return AfterUnlocking::leave(work('d')); }));
+        EXPECT_EQ(done, "");
+    }
+    EXPECT_EQ(done, "bc");
+    EXPECT_FALSE(AfterUnlocking::leave(work('e')));
 }
 
 TEST(Semaphore, letsThroughOneThreadForEveryUnit) {
