@@ -120,6 +120,8 @@ int changeElement(zrkapi_EventFormatter* formatter, const char* nameString, zrka
     });
 }
 
+// ---- setValue begins with what most calls come to, and leaves the others to findAndSet, and that to convertAndSet.
+
 template <class T>
 [[gnu::noinline]] int convertAndSet(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
                                     T value) {
@@ -130,16 +132,29 @@ template <class T>
 }
 
 template <class T>
-int setValue(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name, T value) {
+[[gnu::noinline]] int findAndSet(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
+                                 T value) noexcept {
     return exported([&] {
-        if constexpr (FlatSchemaEncoderUtil::PLAIN_DATATYPE<T> != 0) {
-            PublishMessageInfoFlat* const flat = formatter ? impl(formatter).flatMessage() : nullptr;
-            if (flat && checkValue(value) == 0 &&
-                flat->trySetPlain(nameString ? Name::findName(nameString) : Name(name), value))
-                return 0;
-        }
+        PublishMessageInfoFlat* const flat = formatter ? impl(formatter).flatMessage() : nullptr;
+        if (flat && checkValue(value) == 0 &&
+            flat->trySetPlain(nameString ? Name::findName(nameString) : Name(name), value))
+            return 0;
         return convertAndSet(formatter, nameString, name, value);
     });
+}
+
+// Flattened, so that setting a number calls nothing, and has no registers to save.
+template <class T>
+[[gnu::flatten]] int setValue(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name, T value) {
+    if constexpr (FlatSchemaEncoderUtil::PLAIN_DATATYPE<T> == 0) {
+        return convertAndSet(formatter, nameString, name, value);
+    } else if constexpr (std::is_pointer_v<T>) {
+        return findAndSet(formatter, nameString, name, value);
+    } else {
+        PublishMessageInfoFlat* const flat = formatter && !nameString ? impl(formatter).flatMessage() : nullptr;
+        if (flat && flat->hasOrdinaryRoomFor(sizeof value) && flat->trySetPlain(Name(name), value)) return 0;
+        return findAndSet(formatter, nameString, name, value);
+    }
 }
 
 template <class T>

@@ -28,6 +28,7 @@ public:
         noteField(position);
         return true;
     }
+    bool hasOrdinaryRoomFor(size_t length) const { return d_event.hasOrdinaryRoomFor(length); }
 
     [[nodiscard]] int appendValue(Value) override { return refuse("appendValue"); }
     [[nodiscard]] int pushElement(Name) override { return refuse("pushElement"); }
@@ -49,13 +50,14 @@ private:
 
     SchemaFieldDefImpl& d_definition;
     const SchemaTypeDefImpl& d_type;
-    apimsg::SelfDescEventFormatter d_event;
 
     // A bit for each position in the type: whether that element has its field.
     std::array<uint64_t, 4> d_fewBits{};
     const std::unique_ptr<uint64_t[]> d_manyBits;
     uint64_t* const d_bits;
     bool d_hasCollided = false;
+
+    apimsg::SelfDescEventFormatter d_event;  // last, so that the bytes in use lie side by side
 };
 
 }  // namespace Tarnwell

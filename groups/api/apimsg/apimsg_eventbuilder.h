@@ -45,7 +45,10 @@ public:
     void appendBytes(std::string_view data) { fill(appendSpace(data.size()).data(), data); }
     std::span<char> appendSpace(size_t length);  // for the caller to fill
 
-    // Self-describing fields.
+    // Self-describing fields. While there is ordinary room for one, appending it calls nothing.
+    bool hasOrdinaryRoomFor(size_t dataLength) const {
+        return d_length + 4 + padded(dataLength) <= d_maxOrdinaryLength;
+    }
     void appendField(int id, int dataType, std::string_view data, bool isNull = false) {
         fill(appendFieldSpace(id, dataType, data.size(), isNull), data);
     }
@@ -104,7 +107,7 @@ private:
     }
     char* appendFieldSpace(int id, int dataType, size_t dataLength, bool isNull) {
         const size_t length = 4 + padded(dataLength);
-        if (isNull || d_length + length > d_maxOrdinaryLength) {
+        if (isNull || !hasOrdinaryRoomFor(dataLength)) {
             return appendUnusualFieldSpace(id, dataType, dataLength, isNull);
         }
         char* const field = d_small.data() + GAP + std::exchange(d_length, d_length + length);
