@@ -1,5 +1,6 @@
 #include "zrkapi_topicimpl.h"
 
+#include <algorithm>
 #include <functional>
 
 #include "zrkapi_topicstringutil.h"
@@ -55,16 +56,9 @@ TopicImpl::SequenceMode TopicImpl::decideSequenceMode(SequenceMode mode) {
     return before;
 }
 
-int TopicImpl::recapSequenceNumber() {
-    int last = 0;
-    return d_sequenceCounter.compare_exchange_strong(last, 1) ? 1 : last;
-}
+int TopicImpl::recapSequenceNumber() { return sequenceNumber() == 0 ? nextSequenceNumber() : sequenceNumber(); }
 
-void TopicImpl::raiseSequenceNumber(int number) {
-    int last = d_sequenceCounter;
-    while (last < number && !d_sequenceCounter.compare_exchange_weak(last, number)) {
-    }
-}
+void TopicImpl::raiseSequenceNumber(int number) { setSequenceNumber(std::max(number, sequenceNumber())); }
 
 }  // namespace Tarnwell
 

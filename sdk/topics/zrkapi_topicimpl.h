@@ -68,8 +68,10 @@ public:
     SequenceMode decideSequenceMode(SequenceMode mode);
     SequenceMode sequenceMode() const { return d_sequenceMode; }
 
-    int nextSequenceNumber() { return ++d_sequenceCounter; }  // wraps at 32 bits
-    int recapSequenceNumber();                                // that of the last tick; a first one where none was
+    // One thread at a time asks for numbers, as the subscriber manager's mutex sees to. So they are read and written,
+    // but not changed in one step: each tick would have to wait for that until the one before has left the processor.
+    int nextSequenceNumber() { return setSequenceNumber(sequenceNumber() + 1U); }  // wraps at 32 bits
+    int recapSequenceNumber();  // that of the last tick; a first one where none was
     void raiseSequenceNumber(int number);
 
     const int64_t id;       // below -1, and unique within the session
@@ -77,6 +79,12 @@ public:
     const Ref<ServiceImpl> service;
 
 private:
+    int sequenceNumber() const { return d_sequenceNumber.load(std::memory_order_relaxed); }
+    int setSequenceNumber(int number) {
+        d_sequenceNumber.store(number, std::memory_order_relaxed);
+        return number;
+    }
+
     mutable qormt::Mutex d_mutex;
     std::string d_topicString GUARDED_BY(d_mutex);
     std::optional<std::string> d_resolvedString GUARDED_BY(d_mutex);
@@ -87,7 +95,7 @@ private:
     std::atomic<SubscriptionState> d_subscriptionState{UNSUBSCRIBED};
 
     std::atomic<SequenceMode> d_sequenceMode{UNDECIDED};
-    std::atomic<int> d_sequenceCounter{0};
+    std::atomic<int> d_sequenceNumber{0};
 };
 
 }  // namespace Tarnwell
