@@ -1,5 +1,7 @@
 #include "zrkapi_publication.h"
 
+#include <algorithm>
+
 #include "zrkapi_labelutil.h"
 #include "zrkapi_requester.h"
 
@@ -63,8 +65,10 @@ void Publication::append(const ConnectionContext& connection, std::string_view e
     if (event.empty()) {
         return note(Severity::ERROR, [](LogMessage& line) { line << "Error appending tick." << MALFORMED_EVENT; });
     }
-    auto& packet = d_packets.try_emplace(connection, d_context.blobBufferFactory.get()).first->second;
-    if (!isTooLarge(packet.blob())) packet.appendEvent(apimsg::SubscriptionDataEvent(event.data()));
+    const auto found = std::ranges::find(d_packets, connection, &Packet::connection);
+    Packet& packet =
+        found != d_packets.end() ? *found : d_packets.emplace_back(connection, d_context.blobBufferFactory.get());
+    if (!isTooLarge(packet.message.blob())) packet.message.appendEvent(apimsg::SubscriptionDataEvent(event.data()));
 }
 
 void Publication::cacheTick(int64_t topicId, int sequenceNumber, std::string_view event) {

@@ -2,7 +2,7 @@
 // each connection that any of them is for.
 #pragma once
 
-#include <map>
+#include <list>
 #include <memory_resource>
 
 #include "apimsg_subscriptiondatamsgformatter.h"
@@ -32,6 +32,14 @@ public:
     [[nodiscard]] int finish();
 
 private:
+    struct Packet {
+        Packet(const ConnectionContext& connection, qenbb::BlobBufferFactory* factory)
+            : connection(connection), message(factory) {}
+
+        ConnectionContext connection;
+        apimsg::SubscriptionDataMsgFormatter message;
+    };
+
     void append(const ConnectionContext& connection, std::string_view event);
     void cacheTick(int64_t topicId, int sequenceNumber, std::string_view event);
 
@@ -48,10 +56,10 @@ private:
     bool d_isTooLarge = false;
     std::vector<std::pair<int, LogMessage>> d_logLines;
 
-    // The map of a few connections allocates nothing.
+    // The list of a few packets allocates nothing.
     char d_memory[1024];
     std::pmr::monotonic_buffer_resource d_arena{d_memory, sizeof d_memory, std::pmr::new_delete_resource()};
-    std::pmr::map<ConnectionContext, apimsg::SubscriptionDataMsgFormatter> d_packets{&d_arena};
+    std::pmr::list<Packet> d_packets{&d_arena};
 };
 
 }  // namespace Tarnwell
