@@ -93,7 +93,7 @@ int TickPublishEvent::appendMessage(PublishMessageInfo** result, zrkapi_Topic* t
         ZRK_LOG(WARN) << "Invalid appendMessage call for recap message";
         return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "appendMessage is not for recap message. Please use appendRecapMessage");
     }
-    return addMessage(result, *event->element, {Ref(static_cast<TopicImpl*>(topic)), eventId, sequenceNumber});
+    return addMessage(result, *event->element, {hold(topic), eventId, sequenceNumber});
 }
 
 int TickPublishEvent::appendRecapMessage(PublishMessageInfo** result, const Recap& recap) {
@@ -111,7 +111,7 @@ int TickPublishEvent::appendRecapMessage(PublishMessageInfo** result, const Reca
     }
 
     PublishMessageInfo::Metadata metadata{
-        .topic = Ref(static_cast<TopicImpl*>(recap.topic)),
+        .topic = hold(recap.topic),
         .eventId = recap.type ? event->element->id : static_cast<int>(recapEventId),
         .sequenceNumber = recap.sequenceNumber,
         .fragmentType = recap.fragmentType,
@@ -126,6 +126,8 @@ int TickPublishEvent::addMessage(PublishMessageInfo** result, SchemaFieldDefImpl
     if (int rc = metadata.topic->sequenceMode() == mode ? 0 : decideSequenceMode(*metadata.topic, mode)) return rc;
     if (definition.type->isFlat()) {
         static_assert(sizeof(PublishMessageInfoFlat) <= PublishMessageList::ROOM_FOR_FIRST);
+        static_assert(sizeof(TickPublishEvent) <= 1016,
+                      "glibc gives larger pieces back to all threads, which takes long");
         *result = &d_messages.add<PublishMessageInfoFlat>(definition, std::move(metadata));
     } else {
         *result =

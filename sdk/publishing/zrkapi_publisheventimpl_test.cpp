@@ -65,6 +65,20 @@ TEST_F(PublishEvent, marksRecapsAndFragmentsInTheHeader) {
     EXPECT_THAT(event.read(), ElementsAre("Flat = { }", "Recap = { }", "Recap = { }", "Flat = { }", "Book = { }"));
 }
 
+TEST_F(PublishEvent, holdsItsTopicsToItsEnd) {
+    Ref<TopicImpl> topics[] = {makeTestTopic(service), makeTestTopic(service)};
+    const WeakRef<TopicImpl> first = topics[0], second = topics[1];
+    {
+        const TestEvent event(service);
+        for (const int i : {0, 1, 1, 0}) {
+            ASSERT_EQ(zrkapi_EventFormatter_appendMessage(event, nullptr, Name("Flat"), topics[i].get()), 0);
+        }
+        for (Ref<TopicImpl>& each : topics) each = nullptr;
+        EXPECT_TRUE(first.lock() && second.lock());
+    }
+    EXPECT_FALSE(first.lock() || second.lock());
+}
+
 TEST_F(PublishEvent, addsNoMessageThatItRefuses) {
     const TestEvent event(service);
     EXPECT_TRUE(failsWith(append(event, "Recap"), 0x20002,

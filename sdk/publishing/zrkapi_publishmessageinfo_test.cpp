@@ -190,6 +190,15 @@ TEST_F(FlatMessage, keepsTheFirstOfTwoValues) {
                 testing::Contains("ERROR zrkapi.PublishMessageInfoFlat Name int32 already set in current element."));
 }
 
+TEST_F(FlatMessage, takesItsElementsInAnyOrder) {
+    const TestEvent event = begin("Flat");
+    const auto setNumber = [&] { return zrkapi_EventFormatter_setValueInt32(event, nullptr, Name("int32"), 1); };
+    ASSERT_EQ(setNumber(), 0);
+    ASSERT_EQ(zrkapi_EventFormatter_setValueChar(event, nullptr, Name("char"), 'x'), 0);  // the one before
+    EXPECT_TRUE(failsWith(setNumber(), 0x6000D, "Subfield named int32 already set in current element Flat"));
+    EXPECT_EQ(bodyOf(event.encode()), "20080005 00000001 00080001 78000000");
+}
+
 TEST_F(FlatMessage, tellsThousandsOfElementsApart) {
     TestSchema schema;
     SchemaTypeDefImpl *const number = schema.type(ZRKAPI_DATATYPE_INT32), *const type = schema.sequence({});
@@ -199,7 +208,7 @@ TEST_F(FlatMessage, tellsThousandsOfElementsApart) {
         ASSERT_EQ(type->addElement(std::make_shared<SchemaFieldDefImpl>(element), &error), 0);
     }
     SchemaFieldDefImpl definition({.name = Name("Wide"), .type = type});
-    PublishMessageInfoFlat message(definition, {topic, 1});
+    PublishMessageInfoFlat message(definition, {topic.get(), 1});
     for (const auto& element : type->elements()) ASSERT_EQ(message.setValue(element->name, element->id), 0);
     EXPECT_EQ(message.setValue(Name("field1999"), 0), 0x6000D);
     EXPECT_EQ(message.rootElement()->numElements(), 2000u);

@@ -2,6 +2,7 @@
 // to requests.
 #pragma once
 
+#include <forward_list>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -22,7 +23,7 @@ class PublishMessageInfo {
 public:
     // Only the messages of ticks and recaps have any of this.
     struct Metadata {
-        Ref<TopicImpl> topic = nullptr;
+        TopicImpl* topic = nullptr;  // the event holds it
         int eventId = -1;
         std::optional<int> sequenceNumber = {};  // the publisher's own
         int fragmentType = ZRKAPI_FRAGMENT_NONE;
@@ -58,7 +59,7 @@ public:
 // of one tick is one piece of the heap, and one of many ticks a few.
 class PublishMessageList {
 public:
-    static constexpr size_t ROOM_FOR_FIRST = 800;
+    static constexpr size_t ROOM_FOR_FIRST = 792;
 
     PublishMessageList() {}  // leaves the room unwritten
     ~PublishMessageList() { clear(); }
@@ -111,7 +112,20 @@ public:
     const PublishMessageList& messages() const { return d_messages; }
 
 protected:
+    // Counts a reference only where the topic changes.
+    TopicImpl* hold(zrkapi_Topic* topic) {
+        if (d_lastTopic.get() != topic) {
+            if (d_lastTopic) d_formerTopics.push_front(std::move(d_lastTopic));
+            d_lastTopic = Ref(static_cast<TopicImpl*>(topic));
+        }
+        return d_lastTopic.get();
+    }
+
     PublishMessageList d_messages;
+
+private:
+    Ref<TopicImpl> d_lastTopic;
+    std::forward_list<Ref<TopicImpl>> d_formerTopics;
 };
 
 class OutResponseEventImpl : public EventImpl {

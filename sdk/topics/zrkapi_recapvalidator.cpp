@@ -75,9 +75,10 @@ int RecapValidator::accept(Requests* requests, const PublishMessageList& message
         const PublishMessageInfo::Metadata& message = messages[i]->metadata;
         const Progress before = request->isStarted ? Progress::STARTED : Progress::NOT_STARTED;
         Progress& progress = progressByKey.emplace(RecapCorrelationIdUtil::key(*message.recapId), before).first->second;
-        const Refusal* const refusal = progress == Progress::COMPLETE    ? &NOT_PENDING
-                                       : request->topic != message.topic ? &OTHER_TOPIC
-                                                                         : advance(&progress, message.fragmentType);
+        const Refusal* const refusal = progress == Progress::COMPLETE ? &NOT_PENDING
+                                       : request->topic.get() != message.topic
+                                           ? &OTHER_TOPIC
+                                           : advance(&progress, message.fragmentType);
         if (refusal) return refuse(*refusal, *message.recapId);
     }
 

@@ -49,12 +49,12 @@ public:
     Message& addTick(const Ref<TopicImpl>& topic, std::optional<int> number = {}) {
         topic->decideSequenceMode(number ? TopicImpl::GLOBAL : TopicImpl::LOCAL);
         Message& message = d_messages.add<Message>();
-        message.metadata = {topic, TICK, number};
+        message.metadata = {hold(topic.get()), TICK, number};
         return message;
     }
     void addRecap(const Ref<TopicImpl>& topic, const OwnedCorrelationId& id, int fragmentType = ZRKAPI_FRAGMENT_NONE) {
         addTick(topic).metadata = {
-            topic, ServiceImpl::RECAP_EVENT_ID, {}, fragmentType, 0, std::make_unique<OwnedCorrelationId>(id)};
+            topic.get(), ServiceImpl::RECAP_EVENT_ID, {}, fragmentType, 0, std::make_unique<OwnedCorrelationId>(id)};
     }
 
     int eventType() const override { return ZRKAPI_EVENTTYPE_SUBSCRIPTION_DATA; }
