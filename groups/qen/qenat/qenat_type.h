@@ -207,7 +207,7 @@ consteval Kind kindOf() {
 }
 
 template <class E>
-constexpr auto enumeratorNames = enumerators(E());
+inline constexpr auto enumeratorNames = enumerators(E());
 
 template <class T>
 consteval Type describe() {
