@@ -1,5 +1,7 @@
 #include "zrkapi_requestmanager.h"
 
+#include <algorithm>
+
 #include "apimsg_msgutil.h"
 #include "apimsg_serviceidentificationoptionutil.h"
 #include "apimsg_vocabulary.h"
@@ -54,20 +56,24 @@ Pools& pools() {
     return pools;
 }
 
-// The data of the option that names the service in the catalog; none when it can't be encoded. Valid until the thread
-// asks again: mostly for the same service, so that it needn't be encoded again.
-std::string_view identificationOf(int catalogId) {
-    struct Identification {
-        std::optional<int> catalogId;
-        std::vector<char> data;
-    };
-    thread_local Identification last;
-    if (last.catalogId != catalogId) {
-        last = {catalogId, {}};
-        (void)apimsg::ServiceIdentificationOptionUtil::encodeServiceIdentificationOption(&last.data,
-                                                                                         {catalogId, std::nullopt});
-    }
-    return {last.data.data(), last.data.size()};
+// The option that names a service in the catalog.
+struct Identification {
+    int catalogId = 0;
+    size_t length = 0;  // 0: it can't be encoded
+    char data[32] = {};
+};
+
+// A thread mostly asks one service at a time. What it remembers needs no destructor: a program may still send requests
+// when its main thread's objects are gone.
+Identification identificationOf(int catalogId) {
+    constinit thread_local Identification last;
+    if (last.length > 0 && last.catalogId == catalogId) return last;
+    std::vector<char> data;
+    const int rc =
+        apimsg::ServiceIdentificationOptionUtil::encodeServiceIdentificationOption(&data, {catalogId, std::nullopt});
+    last = {catalogId, rc == 0 && data.size() <= sizeof last.data ? data.size() : 0};
+    std::copy_n(data.begin(), last.length, last.data);
+    return last;
 }
 
 const FieldImpl* findPivot(const RequestImpl& request) {
@@ -108,10 +114,10 @@ int RequestManager::encode(RequestParts* parts, const RequestImpl& request, std:
     }
     std::string featureUsage = extractFeatureUsage(label);
     if (!featureUsage.empty()) WireStringUtil::padToWordBoundary(&featureUsage);
-    std::string_view identification;
+    Identification identification;
     if (service.serviceCatalogId) {
         identification = identificationOf(*service.serviceCatalogId);
-        if (identification.empty()) return failInternally("Internal error: failed to encode service ident");
+        if (identification.length == 0) return failInternally("Internal error: failed to encode service ident");
     }
 
     Slice slice{request.root(), findPivot(request), 0, static_cast<size_t>(operation.maxPivotElementsPerRequest)};
@@ -137,8 +143,8 @@ int RequestManager::encode(RequestParts* parts, const RequestImpl& request, std:
         if (operation.timeout != 0)
             (void)header.addOption(OptionType::PROTOCOL_OPTION_TIMEOUT, uint32_t(operation.timeout));
         if (!featureUsage.empty()) (void)header.addOption(OptionType::TAIL_OPTION_FEATURE_USAGE, featureUsage);
-        if (!identification.empty() &&
-            !header.addOption(OptionType::PROTOCOL_OPTION_SVC_IDENTIFICATION, identification)) {
+        if (identification.length > 0 && !header.addOption(OptionType::PROTOCOL_OPTION_SVC_IDENTIFICATION,
+                                                           {identification.data, identification.length})) {
             return failInternally("Internal error: failed to append service ident");
         }
         slice.first += slice.count;

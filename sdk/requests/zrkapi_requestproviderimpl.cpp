@@ -381,7 +381,7 @@ void RequestProviderImpl::handleResponse(RequestPtr request, size_t index, unsig
         request.reset();
         run(remains.callback, remains.id, result, header, payload);
     }
-    if (d_state == RUNNING) return;
+    if (d_state == RUNNING) return;  // the connection's callback holds the provider until here
     LockGuard stopGuard(d_mutex);
     d_progress.broadcast();
 }
