@@ -93,7 +93,7 @@ int TickPublishEvent::appendMessage(PublishMessageInfo** result, zrkapi_Topic* t
         ZRK_LOG(WARN) << "Invalid appendMessage call for recap message";
         return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "appendMessage is not for recap message. Please use appendRecapMessage");
     }
-    return addMessage(result, *event->element, {hold(topic), eventId, sequenceNumber});
+    return addMessage(result, *event->element, {d_messages.hold(topic), eventId, sequenceNumber});
 }
 
 int TickPublishEvent::appendRecapMessage(PublishMessageInfo** result, const Recap& recap) {
@@ -111,7 +111,7 @@ int TickPublishEvent::appendRecapMessage(PublishMessageInfo** result, const Reca
     }
 
     PublishMessageInfo::Metadata metadata{
-        .topic = hold(recap.topic),
+        .topic = d_messages.hold(recap.topic),
         .eventId = recap.type ? event->element->id : static_cast<int>(recapEventId),
         .sequenceNumber = recap.sequenceNumber,
         .fragmentType = recap.fragmentType,

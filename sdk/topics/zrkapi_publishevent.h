@@ -2,10 +2,10 @@
 // to requests.
 #pragma once
 
-#include <forward_list>
 #include <memory>
 #include <optional>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "qenma_sequentialallocator.h"
@@ -74,6 +74,19 @@ public:
     void clear() {
         for (PublishMessageInfo* const message : d_messages) std::destroy_at(message);
         d_messages.clear();
+        while (d_formerTopics) std::destroy_at(std::exchange(d_formerTopics, d_formerTopics->next));
+    }
+
+    // Holds a topic for the messages to come, and counts a reference only where it changes.
+    TopicImpl* hold(zrkapi_Topic* topic) {
+        if (d_lastTopic.get() != topic) {
+            if (d_lastTopic) {
+                void* const place = d_arena.allocate(sizeof(FormerTopic));
+                d_formerTopics = ::new (place) FormerTopic{std::move(d_lastTopic), d_formerTopics};
+            }
+            d_lastTopic = Ref(static_cast<TopicImpl*>(topic));
+        }
+        return d_lastTopic.get();
     }
 
     size_t size() const { return d_messages.size(); }
@@ -83,10 +96,17 @@ public:
     auto end() const { return d_messages.end(); }
 
 private:
+    struct FormerTopic {
+        Ref<TopicImpl> topic;
+        FormerTopic* next;
+    };
+
     alignas(std::max_align_t) char d_room[alignof(std::max_align_t) + ROOM_FOR_FIRST];  // and for the pointer to it
     qenma::BufferedSequentialAllocator d_arena{d_room, sizeof d_room, {.firstBlockSize = 1000, .maxBlockSize = 32'000}};
     std::vector<PublishMessageInfo*, qorma::StdAllocator<PublishMessageInfo*>> d_messages{
         qorma::StdAllocator<PublishMessageInfo*>(&d_arena)};
+    Ref<TopicImpl> d_lastTopic;
+    FormerTopic* d_formerTopics = nullptr;  // in the arena too
 };
 
 // The messages that the functions below add belong to their event.
@@ -112,20 +132,7 @@ public:
     const PublishMessageList& messages() const { return d_messages; }
 
 protected:
-    // Counts a reference only where the topic changes.
-    TopicImpl* hold(zrkapi_Topic* topic) {
-        if (d_lastTopic.get() != topic) {
-            if (d_lastTopic) d_formerTopics.push_front(std::move(d_lastTopic));
-            d_lastTopic = Ref(static_cast<TopicImpl*>(topic));
-        }
-        return d_lastTopic.get();
-    }
-
     PublishMessageList d_messages;
-
-private:
-    Ref<TopicImpl> d_lastTopic;
-    std::forward_list<Ref<TopicImpl>> d_formerTopics;
 };
 
 class OutResponseEventImpl : public EventImpl {

@@ -49,7 +49,7 @@ public:
     Message& addTick(const Ref<TopicImpl>& topic, std::optional<int> number = {}) {
         topic->decideSequenceMode(number ? TopicImpl::GLOBAL : TopicImpl::LOCAL);
         Message& message = d_messages.add<Message>();
-        message.metadata = {hold(topic.get()), TICK, number};
+        message.metadata = {d_messages.hold(topic.get()), TICK, number};
         return message;
     }
     void addRecap(const Ref<TopicImpl>& topic, const OwnedCorrelationId& id, int fragmentType = ZRKAPI_FRAGMENT_NONE) {
