@@ -13,15 +13,6 @@ qenbb::BlobBufferFactory& copyBuffers() {
     return factory;
 }
 
-constexpr int LINE_LENGTH = 64;  // of the cache
-
-// The bytes behind a message were last read on another core, as a rule. A store waits long for them, and the next
-// change of a mutex or a count for all stores. So this asks for them early; but for the first line, which is here
-// already.
-[[gnu::target("prfchw")]] void fetchForWriting(const char* start, int length) {
-    for (int i = LINE_LENGTH; i < length; i += LINE_LENGTH) __builtin_prefetch(start + i, 1);
-}
-
 }  // namespace
 
 void WriteQueue::append(const FramedBlob& message) {
@@ -38,8 +29,17 @@ void WriteQueue::append(const FramedBlob& message) {
         numLeft -= length;
     }
     copy(message.trailer);
-    const int roomLength = std::min(message.length(), MAX_COPIED_LENGTH) + LINE_LENGTH;  // as for this message
-    fetchForWriting(d_copies.data() + d_numCopied, std::min(roomLength, d_copies.size() - d_numCopied));
+    fetchRoom(message.length());
+}
+
+// The bytes behind were last read on another core, as a rule. A store waits long for them, and the next change of a
+// mutex or a count for all stores. So this asks early for as many as the next message may need.
+void WriteQueue::fetchRoom(int length) {
+    constexpr int LINE_LENGTH = 64;  // the first line is here already
+    const int end = std::min(d_copies.size(), d_numCopied + std::min(length, MAX_COPIED_LENGTH) + LINE_LENGTH);
+    for (int i = d_numCopied + LINE_LENGTH; i < end; i += LINE_LENGTH) {
+        asm volatile("prefetchw %0" : : "m"(d_copies.data()[i]));  // GCC's own asks only for reading
+    }
 }
 
 void WriteQueue::copy(std::string_view bytes) {

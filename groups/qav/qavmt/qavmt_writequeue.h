@@ -32,6 +32,7 @@ private:
     };
 
     void copy(std::string_view bytes);
+    void fetchRoom(int length);
 
     std::vector<Slice> d_slices;
     size_t d_first = 0;  // those before it are sent
