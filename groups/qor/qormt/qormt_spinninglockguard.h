@@ -13,7 +13,7 @@ enum class Patience { BRIEF = 64, LONG = 1024 };
 
 inline void lockSpinning(Mutex& mutex, Patience patience) ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS {
     const int longest = static_cast<int>(patience);
-    for (int numPauses = longest / 8; numPauses <= longest; numPauses *= 2) {
+    for (int numPauses = longest / 16; numPauses <= longest; numPauses *= 2) {
         if (mutex.tryLock()) return;
         for (int i = 0; i < numPauses; ++i) __builtin_ia32_pause();
     }
