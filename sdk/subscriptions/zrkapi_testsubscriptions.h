@@ -154,10 +154,12 @@ public:
         for (const Ref<EventImpl>& event : events) {
             event->beforeDelivery();
             const Ref<MessageIteratorImpl> messages = event->createMessageIterator();
+            const size_t numBefore = lines.size();
             while (zrkapi_Message* const message = messages ? messages->next() : nullptr) {
                 lastMessage = Ref(static_cast<MessageImpl*>(message));
                 lines.push_back(read(event->eventType(), *lastMessage));
             }
+            d_numUnreadable += event->eventType() == ZRKAPI_EVENTTYPE_RESPONSE && lines.size() == numBefore;
         }
         return lines;
     }
@@ -347,7 +349,7 @@ public:
 
         size_t numLive = 0;
         for (const auto& [id, book] : d_books) {
-            if (book.hasEnded) continue;
+            if (book.hasEnded || (book.isRequest && d_numUnreadable-- > 0)) continue;
             ++numLive;
             used.insert(book.tickedBy.begin(), book.tickedBy.end());
             if (book.isRequest) fault("a request is never answered", id);
@@ -616,6 +618,7 @@ private:
     qormt::Mutex d_mutex;
     std::vector<Ref<EventImpl>> d_events GUARDED_BY(d_mutex);
     std::map<int, Book> d_books;
+    int d_numUnreadable = 0;  // responses with a tick that the schema lacks: they have no message, and so no id
     std::map<std::string, size_t> d_streamNumbers;
     std::set<int64_t> d_recapped;
     size_t d_numRequestsRead = 0, d_numClosesRead = 0, d_numClosesReceived = 0;
