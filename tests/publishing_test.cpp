@@ -295,14 +295,20 @@ TEST_F(Publishing, goesOnFromSubscriberToSubscriberAndOverANewConnection) {
     EXPECT_OK(publisher.publish(event));
 }
 
-TEST_F(Publishing, waitsForAServerThatDoesNotReadUntilAnotherThreadStops) {
-    const Topic topic = createSubscribed("a");
-    std::latch mayRead(1);
-    server.serve(
-        TICKS, [&](const Packet&) { mayRead.wait(); }, 1);
-    const Formatter event(service);
-    event.message("Sample", topic).set("string", std::string(1 << 20, 'a'));
+// The server stops reading at the first tick, for as long as the test wants. The event has a tick of a megabyte.
+struct PublishingMuch : Publishing {
+    PublishingMuch() {
+        server.serve(
+            TICKS, [&](const Packet&) { mayRead.wait(); }, 1);
+        event.message("Sample", topic).set("string", std::string(1 << 20, 'a'));
+    }
 
+    const Topic topic = createSubscribed("a");
+    std::latch mayRead{1};
+    const Formatter event{service};
+};
+
+TEST_F(PublishingMuch, waitsForAServerThatDoesNotReadUntilAnotherThreadStops) {
     constexpr int NUM_MEGABYTES = 100;  // far more than the session and the sockets hold
     std::atomic<int> numPublished = 0;
     std::thread publishing([&] {
@@ -320,14 +326,7 @@ TEST_F(Publishing, waitsForAServerThatDoesNotReadUntilAnotherThreadStops) {
     EXPECT_TRUE(server.waitForConnections(0));
 }
 
-TEST_F(Publishing, losesNothingToAServerThatReadsOnlyLater) {
-    const Topic topic = createSubscribed("a");
-    std::latch mayRead(1);
-    server.serve(
-        TICKS, [&](const Packet&) { mayRead.wait(); }, 1);
-    const Formatter event(service);
-    event.message("Sample", topic).set("string", std::string(1 << 20, 'a'));
-
+TEST_F(PublishingMuch, losesNothingToAServerThatReadsOnlyLater) {
     constexpr int NUM_THREADS = 4, NUM_EACH = 12;  // together more megabytes than the session and the sockets hold
     std::atomic<int> numPublished = 0;
     {
