@@ -16,7 +16,7 @@ Ref<TopicImpl> TopicImplRegistry::createTopic(std::string_view topicString) {
     // Asked under the mutex: no topic comes in when those of a deregistered service have been listed.
     qormt::LockGuard guard(d_mutex);
     Ref<ServiceImpl> service = d_findService(serviceName);
-    if (!service) {
+    if (!service || !service->registeredForPublishing) {  // of one that is only opened, another session is the provider
         guard.unlock();
         ZRK_LOG_TO(d_category, INFO) << "Unable to create Topic on unknown service " << serviceName;
         return nullptr;

@@ -19,7 +19,7 @@ public:
 
     TopicImplRegistry(FindService findService, int sessionId);
 
-    // The topic with this string, "//namespace/service/...", made if need be; none when its service is not known.
+    // The topic with this string, "//namespace/service/...", made if need be; none when its service is not registered.
     Ref<TopicImpl> createTopic(std::string_view topicString);
 
     Ref<TopicImpl> find(int64_t id) const;

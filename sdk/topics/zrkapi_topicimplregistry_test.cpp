@@ -7,8 +7,14 @@ using testing::ElementsAre;
 
 namespace {
 
+Ref<ServiceImpl> makeRegistered() {
+    auto service = make<ServiceImpl>(Name("//ns/svc"));
+    service->registeredForPublishing = true;
+    return service;
+}
+
 struct TopicRegistry : testing::Test {
-    Ref<ServiceImpl> service = make<ServiceImpl>(Name("//ns/svc"));
+    Ref<ServiceImpl> service = makeRegistered();
     TopicImplRegistry registry{[this](std::string_view name) {
                                    const bool isKnown = name == "//ns/svc" || name == "//ns/SVC";
                                    return isKnown ? service : nullptr;
@@ -31,6 +37,8 @@ TEST_F(TopicRegistry, hasOneTopicForAllSpellingsOfItsService) {
     EXPECT_THAT(registry.topicsOfService(service.get()), ElementsAre(topic, other));
     EXPECT_TRUE(registry.topicsOfService(nullptr).empty());
     EXPECT_FALSE(registry.createTopic("//ns/other/x"));
+    service->registeredForPublishing = false;
+    EXPECT_FALSE(registry.createTopic("//ns/svc/x/y"));
 }
 
 TEST_F(TopicRegistry, neverUsesAnIdAgain) {
@@ -43,7 +51,7 @@ TEST_F(TopicRegistry, neverUsesAnIdAgain) {
 
 TEST_F(TopicRegistry, givesAServiceThatIsRegisteredAgainTopicsOfItsOwn) {
     const Ref<TopicImpl> old = registry.createTopic("//ns/svc/x");
-    service = make<ServiceImpl>(Name("//ns/svc"));
+    service = makeRegistered();
     const Ref<TopicImpl> topic = registry.createTopic("//ns/svc/x");
     EXPECT_EQ(topic->service, service);
     EXPECT_EQ(registry.remove(old->id), 0);
