@@ -19,7 +19,8 @@ using qormt::LockGuard;
 namespace {
 
 uint64_t makeMark(size_t queueSize, float fraction) {
-    return static_cast<uint64_t>(static_cast<float>(queueSize) * fraction);
+    const float mark = static_cast<float>(queueSize) * fraction;
+    return mark < 0x1p64f ? static_cast<uint64_t>(mark) : UINT64_MAX;  // SIZE_MAX, for no limit, is rounded up
 }
 
 // Of a mutex that nobody has used yet. Under a feed the network's thread and the application's take the queue's mutex

@@ -174,6 +174,9 @@ TEST(SessionEventManager, needsAHigherUpperMarkAndAStartedDispatcher) {
                               marks));
     }
     EXPECT_EQ(SessionEventManager(makeSettings(3), makeMessages()).start(), 0);
+    SessionEventManager::Settings unlimited = makeSettings(SIZE_MAX);
+    unlimited.hiWaterMark = 1;
+    EXPECT_EQ(SessionEventManager(unlimited, makeMessages()).start(), 0);
 
     const Ref<EventDispatcherImpl> dispatcher = make<EventDispatcherImpl>(1);
     SessionEventManager events(
