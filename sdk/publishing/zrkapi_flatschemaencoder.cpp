@@ -68,15 +68,13 @@ int appendSimple(SelfDescEventFormatter* event, int datatype, const Value& value
     }
 }
 
-// Texts travel as their place in the list.
-int appendConstant(SelfDescEventFormatter* event, int datatype, const ConstantImpl& constant, int fieldId) {
-    ZRK_LOG_CATEGORY("zrkapi.FlatSchemaEncoderUtil");
-    if (datatype == ZRKAPI_DATATYPE_STRING)
+// Texts travel as their place in the list, the others in their own type: it need not be that of the list.
+int appendConstant(SelfDescEventFormatter* event, const ConstantListImpl& constants, const ConstantImpl& constant,
+                   int fieldId) {
+    const int datatype = constant.datatype();
+    if (constants.datatype == ZRKAPI_DATATYPE_STRING || datatype == ZRKAPI_DATATYPE_STRING)
         return appendSimple(event, ZRKAPI_DATATYPE_INT32, constant.position, fieldId);
-    if (FlatSchemaEncoderUtil::wireTypeOf(datatype) != FlatSchemaEncoderUtil::NO_WIRE_TYPE)
-        return appendSimple(event, datatype, constant.value, fieldId);
-    ZRK_LOG(ERROR) << unsupportedText(datatype, constant.name);
-    return 0;
+    return appendSimple(event, datatype, constant.value, fieldId);
 }
 
 }  // namespace
@@ -85,7 +83,7 @@ int FlatSchemaEncoderUtil::appendValue(SelfDescEventFormatter* event, const Sche
                                        const Value& value) {
     const SchemaTypeDefImpl& type = *element.type;
     if (!type.isEnumeration()) return appendSimple(event, type.datatype, value, element.id);
-    return appendConstant(event, type.enumeration()->datatype, *std::get<const ConstantImpl*>(value), element.id);
+    return appendConstant(event, *type.enumeration(), *std::get<const ConstantImpl*>(value), element.id);
 }
 
 int FlatSchemaEncoderUtil::appendDatetime(SelfDescEventFormatter* event, const zrkapi_HighPrecisionDatetime& value,

@@ -78,6 +78,7 @@ TEST_F(FlatMessage, writesAFieldForEachValueAndReadsItBack) {
         {"side", 1, "20080009 00000001", "SELL"},
         {"side", Name("BUY"), "20080009 00000000", "BUY"},
         {"lot", "ROUND"s, "2008000a 00000064", "ROUND"},
+        {"lot", "HUGE"s, "700c000a 00000001 00000001", "HUGE"},
     };
     for (const auto& [name, value, field, read] : cases) {
         const TestEvent event = begin("Flat");

@@ -67,6 +67,7 @@ inline constexpr std::string_view testPublisherDefinition = R"(<definition>
     </enumerationType>
     <enumerationType name="Lot" type="Int32">
       <enumerator name="ROUND"><value><Int32>100</Int32></value></enumerator>
+      <enumerator name="HUGE"><value><Int64>4294967297</Int64></value></enumerator>
     </enumerationType>
   </schema>
 </definition>)";
