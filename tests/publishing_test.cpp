@@ -534,7 +534,7 @@ TEST(Example, publishesQuotesToASubscriberAlsoAfterALostConnection) {
         for (int i = 0; i < 3; ++i) subscriber.await("bid");
         connection == 1 ? server.behave({Behaviour::GONE}, connection) : publisher.interrupt();
         subscriber.await("SubscriptionTerminated");
-        subscriber.interrupt();
+        EXPECT_EQ(subscriber.finish(), 1);  // it has no other topic
     }
     publisher.await("SessionTerminated");
     EXPECT_EQ(publisher.finish(), 0);
