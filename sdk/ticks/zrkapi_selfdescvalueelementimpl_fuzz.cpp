@@ -7,7 +7,7 @@
 using namespace Tarnwell;
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    if (!apimsg::SelfDescField::holdsField({reinterpret_cast<const char*>(data), size})) return 0;
+    if (apimsg::SelfDescField::wholeLength({reinterpret_cast<const char*>(data), size}) == 0) return 0;
     for (int datatype = ZRKAPI_DATATYPE_BOOL; datatype <= ZRKAPI_DATATYPE_CORRELATION_ID; ++datatype) {
         SchemaTypeDefImpl type(datatype, Name("Type"), "", ZRKAPI_DATATYPE_STRING);
         if (type.isEnumeration() && type.enumeration()->add({Name("BUY"), "", "b"}) != 0) std::abort();

@@ -48,7 +48,8 @@ TEST(SubscriptionDataEventBuilder, writesFields) {
         SelfDescEventFormatter builder;
         append(builder);
         SelfDescEventIterator fields(builder.event());
-        EXPECT_TRUE(fields.next() && fields.field().id() == 7 && fields.numBytesLeft() == 0);
+        EXPECT_TRUE(fields.next() && fields.field().id() == 7 &&
+                    fields.field().bytes().size() == builder.body().size());
         return toWords(builder.body().substr(0, 12));
     };
 #define FIELD_OF(call) fieldOf([](SelfDescEventFormatter& builder) { builder.call; })

@@ -23,7 +23,6 @@ public:
         return true;
     }
     const SelfDescField& field() const { return d_field; }
-    size_t numBytesLeft() const { return d_rest.size(); }
 
     // The bytes in which the event's fields lie; none for a format without fields.
     static std::string_view fieldsOf(const SubscriptionDataEvent& event) {

@@ -56,7 +56,6 @@ public:
         }
         return 4 <= length && length <= bytes.size() ? length : 0;
     }
-    static bool holdsField(std::string_view bytes) { return wholeLength(bytes) != 0; }
 
     explicit SelfDescField(const void* start) : d_start(static_cast<const char*>(start)) {}
 
