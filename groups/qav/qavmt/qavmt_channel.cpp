@@ -46,21 +46,33 @@ TcpTimerEventManager::Callback Channel::bind(void (Channel::*function)()) {
     return [self = shared_from_this(), function] { (self.get()->*function)(); };
 }
 
-void Channel::postEvent(int event) {
-    execute([self = shared_from_this(), event] {
+TcpTimerEventManager::Callback Channel::bindEvent(int event) {
+    return [self = shared_from_this(), event] {
         if (!self->d_isDown) self->raise(event);
-    });
+    };
+}
+
+// For what somebody relies on once he has written or closed. Where there is no memory for the job, the connection ends
+// instead: the channel's thread finds that out by reading, and then closes the channel itself.
+bool Channel::post(TcpTimerEventManager::Callback job) noexcept {
+    try {
+        execute(std::move(job));
+        return true;
+    } catch (const std::bad_alloc&) {
+        qavso::SocketImpUtil::shutdown(d_socket->handle(), SHUT_RD);
+        return false;
+    }
 }
 
 void Channel::start(bool enableRead) {
-    postEvent(ChannelEvents::CHANNEL_UP);
+    execute(bindEvent(ChannelEvents::CHANNEL_UP));
     if (enableRead) this->enableRead();
 }
 
 // ---- Reading
 
 void Channel::enableRead() {
-    if (!isClosed(RECEIVE_CLOSED)) post(&Channel::startReading);
+    if (!isClosed(RECEIVE_CLOSED)) execute(bind(&Channel::startReading));
 }
 
 void Channel::disableRead() {
@@ -182,24 +194,18 @@ int Channel::write(const FramedBlob& data, int highWaterMark) {
         reportFull();
         return highWaterMark <= d_highWater ? ABOVE_MARK : QUEUE_FULL;
     }
+    const bool isAlone = d_writer == Writer::NOBODY && qors::TimeUtil::getTimer() - d_lastWriteTimeNs >= IDLE_TIME_NS &&
+                         (!d_settings.alwaysEnqueue || d_manager->isDispatcherThread());
+    (isAlone ? d_current : d_waiting).append(data);  // before anything changes: memory may run out
     d_maxQueueSize = std::max(d_maxQueueSize, d_queueSize);
     d_queueSize += data.length();
-
-    if (d_writer == Writer::NOBODY && qors::TimeUtil::getTimer() - d_lastWriteTimeNs >= IDLE_TIME_NS &&
-        (!d_settings.alwaysEnqueue || d_manager->isDispatcherThread())) {
-        d_writer = Writer::CALLER;
-        lock.unlock();
-        d_current.append(data);
-        const bool isLeft = qormt::AfterUnlocking::leave([self = shared_from_this()] { (void)self->writeDirectly(); });
-        return isLeft ? 0 : writeDirectly();
-    }
-    d_waiting.append(data);
     if (d_writer != Writer::NOBODY) return 0;
-    d_writer = Writer::MANAGER;
+    d_writer = isAlone ? Writer::CALLER : Writer::MANAGER;
     lock.unlock();
-    const auto callWriter = [self = shared_from_this()] { self->post(&Channel::writePass); };
-    if (!qormt::AfterUnlocking::leave(callWriter)) callWriter();
-    return 0;
+    const auto send = isAlone ? &Channel::writeDirectly : &Channel::callManager;
+    const bool isLeft =
+        qormt::AfterUnlocking::leave([self = shared_from_this(), send] { (void)(self.get()->*send)(); });
+    return isLeft ? 0 : (this->*send)();
 }
 
 // One try; what is left is for the channel's thread.
@@ -219,6 +225,11 @@ int Channel::writeDirectly() {
     lock.unlock();
     if (!isClosed()) post(&Channel::writePass);
     return hasFailed ? CLOSING : 0;
+}
+
+int Channel::callManager() {
+    post(&Channel::writePass);
+    return 0;
 }
 
 // What keeps a pass going is either the socket's event or a posted job, never both.
@@ -329,7 +340,7 @@ bool Channel::close(int directions) {
         if (closedNow & RECEIVE_CLOSED) post(&Channel::handleReadClosed);
         if (closedNow & SEND_CLOSED) postEvent(ChannelEvents::CHANNEL_WRITE_CLOSED);
     }
-    if (isClosed()) post(&Channel::handleDown);
+    if (isClosed() && !post(&Channel::handleDown)) d_shutdownState &= ~closedNow;
     return true;
 }
 

@@ -112,8 +112,10 @@ private:
     enum class Writer { NOBODY, CALLER, MANAGER };
 
     TcpTimerEventManager::Callback bind(void (Channel::*function)());
-    void post(void (Channel::*function)()) { execute(bind(function)); }
-    void postEvent(int event);
+    TcpTimerEventManager::Callback bindEvent(int event);
+    bool post(TcpTimerEventManager::Callback job) noexcept;
+    bool post(void (Channel::*function)()) { return post(bind(function)); }
+    void postEvent(int event) { post(bindEvent(event)); }
     void raise(int event) { d_owner->onChannelEvent(*this, event); }
 
     bool isReading() const { return d_isReadEnabled && !isClosed(RECEIVE_CLOSED); }
@@ -129,6 +131,7 @@ private:
     void handleReadTimeout();
 
     int writeDirectly();
+    int callManager();
     void writePass();
     int writeSome();
     int sendCurrent();

@@ -16,6 +16,8 @@
 #include "qavso_inetstreamsocket.h"
 #include "qenbb_blobutil.h"
 #include "qenbb_pooledblobbufferfactory.h"
+#include "qor_testfailingnew.h"
+#include "qormt_afterunlocking.h"
 #include "qormt_latch.h"
 #include "qors_systemtime.h"
 
@@ -387,6 +389,76 @@ TEST_F(ChannelPools, writeWholeMessagesInOrder) {
     EXPECT_FALSE(marks.empty());
     for (size_t i = 0; i < marks.size(); ++i) {
         EXPECT_EQ(marks[i], i % 2 ? ChannelEvents::WRITE_QUEUE_LOWWATER : ChannelEvents::SEND_BUFFER_FULL);
+    }
+}
+
+// Whether an allocation of the call has failed, which may have been the first, the second, and so on.
+template <class Call>
+bool failsAt(int number, const Call& call) {
+    const qor::FailingNew failing(number);
+    try {
+        call();
+    } catch (const std::bad_alloc&) {
+    }
+    return failing.hasFailed();
+}
+
+TEST_F(ChannelPools, sendWhatTheyTookAndNoMoreWhereMemoryRunsOut) {
+    const struct { bool isUnderLocks, isQueued; } cases[] = {{false, false}, {true, false}, {true, true}};
+    for (const auto& [isUnderLocks, isQueued] : cases) {
+        Peer peer;
+        const auto channel = import(std::make_unique<qavso::InetStreamSocket>(peer.connect()), false, isQueued);
+        for (int i = 0; i < 2; ++i) {  // gives both lists of the thread's jobs room
+            Latch hasRun(1);
+            channel->channel().execute([&] { hasRun.arrive(); });
+            hasRun.wait();
+        }
+        Latch mayGoOn(1);
+        if (isQueued) channel->channel().execute([&] { mayGoOn.wait(); });
+
+        const std::string text(5000, 'x');
+        const qenbb::Blob payload = blobOf(text);
+        std::string expected;
+        const auto failsToWrite = [&](int number) {
+            const std::string header = std::to_string(number);
+            bool isTaken = false;
+            const bool hasFailed = failsAt(number, [&] {
+                std::optional<qormt::AfterUnlocking> afterUnlocking;
+                if (isUnderLocks) afterUnlocking.emplace();
+                isTaken = channel->writeFramed({header, payload, "end"}, INT_MAX) == 0;
+            });
+            if (isTaken) expected += header + text + "end";
+            return hasFailed;
+        };
+        EXPECT_FALSE(failsToWrite(INT_MAX));
+        for (int number = 1; failsToWrite(number);) ++number;
+        mayGoOn.arrive();
+        EXPECT_TRUE(peer.receive(expected.size()) == expected);
+    }
+}
+
+TEST_F(ChannelPools, endAConnectionWhoseThreadCantBeCalled) {
+    const std::function<void(Channel&)> calls[] = {[](Channel& channel) { (void)channel.write(blobOf("x")); },
+                                                   [](Channel& channel) { channel.shutdown(Channel::BOTH); }};
+    for (const auto& call : calls) {
+        Peer peer;
+        const auto block = [](size_t) { return qavso::SocketStatus::WOULD_BLOCK; };
+        const auto adapter = import(std::make_unique<HookedSocket>(peer.connect(), nullptr, block));
+        Channel& channel = adapter->channel();
+        EXPECT_EQ(adapter->read(1, [](auto&&...) {}), 0);
+        waitFor(ChannelEvents::AUTO_READ_ENABLED);
+
+        Latch isHeld(1), mayGoOn(1);
+        channel.execute([&] {
+            isHeld.arrive();
+            mayGoOn.wait();
+        });
+        isHeld.wait();
+        while (!failsAt(1, [&] { channel.execute([] {}); })) {  // until its list of jobs needs more room
+        }
+        for (int number = 1; failsAt(number, [&] { call(channel); });) ++number;
+        mayGoOn.arrive();
+        waitFor(ChannelEvents::CHANNEL_DOWN);
     }
 }
 

@@ -16,6 +16,23 @@ qenbb::BlobBufferFactory& copyBuffers() {
 }  // namespace
 
 void WriteQueue::append(const FramedBlob& message) {
+    const size_t numSlices = d_slices.size();
+    const int lastLength = numSlices > 0 ? d_slices.back().length : 0;
+    try {
+        appendParts(message);
+    } catch (...) {
+        d_slices.erase(d_slices.begin() + numSlices, d_slices.end());
+        if (numSlices > 0) {
+            d_slices.back().length = lastLength;
+        } else {
+            d_numCopied = 0;
+        }
+        throw;
+    }
+    fetchRoom(message.length());
+}
+
+void WriteQueue::appendParts(const FramedBlob& message) {
     const qenbb::Blob& payload = message.payload;
     copy(message.header);
     for (int index = 0, numLeft = payload.length(); numLeft > 0; ++index) {
@@ -29,7 +46,6 @@ void WriteQueue::append(const FramedBlob& message) {
         numLeft -= length;
     }
     copy(message.trailer);
-    fetchRoom(message.length());
 }
 
 // The bytes behind were last read on another core, as a rule. A store waits long for them, and the next change of a

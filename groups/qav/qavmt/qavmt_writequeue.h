@@ -18,7 +18,7 @@ public:
     static constexpr int MAX_COPIED_LENGTH = 1024;
 
     bool isEmpty() const { return d_first == d_slices.size(); }
-    void append(const FramedBlob& message);
+    void append(const FramedBlob& message);  // the whole of it, or nothing where memory runs out
 
     // Points the buffers at the next bytes to send. Returns the number of those that it has set.
     int gather(std::span<qavso::ConstBuffer> buffers) const;
@@ -31,6 +31,7 @@ private:
         int length;
     };
 
+    void appendParts(const FramedBlob& message);
     void copy(std::string_view bytes);
     void fetchRoom(int length);
 

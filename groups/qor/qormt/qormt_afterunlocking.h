@@ -3,6 +3,7 @@
 // find them taken.
 #pragma once
 
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -27,11 +28,17 @@ public:
     AfterUnlocking(const AfterUnlocking&) = delete;
     AfterUnlocking& operator=(const AfterUnlocking&) = delete;
 
-    // Whether this thread has somebody who will do it. Otherwise the caller does it at once.
+    // Whether this thread has somebody who will do it. Otherwise, and where there is no memory to note it, the caller
+    // does it at once.
     template <class Work>
     [[nodiscard]] static bool leave(Work&& work) {
-        if (t_outermost) t_outermost->d_jobs.emplace_back(std::forward<Work>(work));
-        return t_outermost;
+        if (!t_outermost) return false;
+        try {
+            t_outermost->d_jobs.emplace_back(std::forward<Work>(work));
+        } catch (const std::bad_alloc&) {
+            return false;
+        }
+        return true;
     }
 
 private:
