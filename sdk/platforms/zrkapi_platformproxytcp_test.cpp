@@ -119,8 +119,8 @@ struct Sender {
             EXPECT_EQ(d_sessionPool.connect(&handle, callback, options, &d_factory), 0);
             return [] {};
         };
-        d_transport =
-            std::make_shared<PlatformTransportTcp>(address, connect, &d_sessionPool, d_dispatcher.get(), 1, 0);
+        d_transport = std::make_shared<PlatformTransportTcp>(address, connect, &d_sessionPool, d_dispatcher.get(),
+                                                             &d_timerScheduler, 1, 0);
         const auto onEvent = [this](PlatformTransport::EventType type, int) { d_log.add(type); };
         EXPECT_EQ(d_transport->start(onEvent, [](const MessageProlog&, const Blob&) {}, {30, 0}), 0);
         EXPECT_LOG(d_log, "CONNECTED ");
@@ -148,6 +148,7 @@ struct Sender {
     using TimeInterval = qors::TimeInterval;
     Log d_log;
     Ref<EventDispatcherImpl> d_dispatcher = make<EventDispatcherImpl>(1);
+    qenmt::TimerEventScheduler d_timerScheduler;
     ApiInterfaceImplFactory d_sessions{nullptr, KeepAliveSettings{false}, 1};
     ClientSessionFactory d_factory{&d_sessions, 11, ""};
     qavmt::SessionPool d_sessionPool{configuration(), [](int, int, int, void*) {}};
@@ -247,7 +248,7 @@ TEST(PlatformTransportTcp, endsEveryAttemptOnce) {
 
 TEST(PlatformTransportTcp, takesOnlyAddressesWithAPort) {
     const Ref<EventDispatcherImpl> dispatcher = make<EventDispatcherImpl>(1);
-    PlatformTransportTcp transport({"first", 1}, nullptr, nullptr, dispatcher.get(), 1, 0);
+    PlatformTransportTcp transport({"first", 1}, nullptr, nullptr, dispatcher.get(), nullptr, 1, 0);
     for (const char* address : {"host", "host:", "host:0", "host:65536", "host:1x", "host:-1", "a:b:1"}) {
         EXPECT_EQ(transport.setAddress(address), -1) << address;
     }
@@ -268,7 +269,8 @@ TEST(PlatformTransportTcp, isOutOfItsManagerBeforeThatStops) {
                 EXPECT_EQ(isStopped.get_future().wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
                 return [] {};
             };
-            *transport = std::make_shared<PlatformTransportTcp>(address, connect, nullptr, dispatcher.get(), 1, 0);
+            *transport = std::make_shared<PlatformTransportTcp>(address, connect, nullptr, dispatcher.get(),
+                                                                &timerScheduler, 1, 0);
             return 0;
         }
         int start() override { return 0; }
@@ -280,6 +282,7 @@ TEST(PlatformTransportTcp, isOutOfItsManagerBeforeThatStops) {
         std::once_flag once;
         std::promise<void> isStopped;
         const Ref<EventDispatcherImpl> dispatcher = make<EventDispatcherImpl>(1);
+        qenmt::TimerEventScheduler timerScheduler;
     };
     auto* const manager = new Manager;
     PlatformProxyConfig config;

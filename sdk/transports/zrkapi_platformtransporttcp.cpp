@@ -5,7 +5,6 @@
 #include <charconv>
 #include <utility>
 
-#include "qavso_hostresolver.h"
 #include "zrkapi_errorutil.h"
 #include "zrkapi_loggingutil.h"
 #include "zrkapi_logmessage.h"
@@ -31,12 +30,13 @@ int notConnected() { return fail(ZRKAPI_ERROR_INVALID_SESSION, "sendMessage fail
 }  // namespace
 
 PlatformTransportTcp::PlatformTransportTcp(const ServerAddress& address, ConnectFunction connect,
-                                           SessionPool* sessionPool, EventDispatcherImpl* dispatcher, int sessionId,
-                                           int platformId)
+                                           SessionPool* sessionPool, EventDispatcherImpl* dispatcher,
+                                           qenmt::TimerEventScheduler* timerScheduler, int sessionId, int platformId)
     : d_connect(std::move(connect)),
       d_sessionPool(sessionPool),
       d_dispatcher(dispatcher),
       d_queue(dispatcher->createQueue()),
+      d_timerScheduler(timerScheduler),
       d_address(address) {
     LoggingUtil::initCategoryHolder(&d_category, "zrkapi.session.transporttcp.{" + std::to_string(sessionId) + "}.<" +
                                                      address.toString() +
@@ -75,16 +75,15 @@ void PlatformTransportTcp::logIgnored(int severity, const char* reason) const {
 
 int PlatformTransportTcp::start(EventCallback eventCallback, MessageCallback messageCallback,
                                 const qors::TimeInterval& connectTimeout) {
-    const auto attempt = std::make_shared<Attempt>(std::move(eventCallback), std::move(messageCallback));
     LockGuard guard(d_mutex);
     if (d_state != IDLE && d_state != STOPPED && d_state != CONNECT_FAILED) {
         return fail(ZRKAPI_ERROR_ILLEGAL_STATE,
                     "start of a PlatformConnection that is in STARTED, STARTING, or STOPPING states.");
     }
-    const auto job = [self = shared_from_this(), attempt, address = d_address, connectTimeout] {
-        self->connect(attempt, address, connectTimeout);
-    };
-    const int rc = d_dispatcher->enqueueOnQueue(job, d_queue);
+    const std::shared_ptr<Attempt> attempt(new Attempt{std::move(eventCallback), std::move(messageCallback), d_address,
+                                                       d_timerScheduler->now() + connectTimeout});
+    const int rc =
+        d_dispatcher->enqueueOnQueue([self = shared_from_this(), attempt] { self->findHost(attempt); }, d_queue);
     setState(rc == 0 ? STARTING : CONNECT_FAILED);
     if (rc != 0) {
         ZRK_LOG_TO(d_category, ERROR) << (LogMessage() << "Failed to issue connect").addAttribute("ResultCode", rc);
@@ -92,33 +91,72 @@ int PlatformTransportTcp::start(EventCallback eventCallback, MessageCallback mes
     return rc;
 }
 
-void PlatformTransportTcp::connect(const std::shared_ptr<Attempt>& attempt, const ServerAddress& address,
-                                   const qors::TimeInterval& timeout) {
-    const auto isStopped = [this] {
-        LockGuard guard(d_mutex);
-        return d_state == WAITING_TO_CLOSE;
-    };
-    if (isStopped()) return onFailed(*attempt, SessionPool::CONNECT_ABORTED);
-    qavso::IPv4Address peer(0, address.port);
-    if (peer.setIpAddress(address.host.c_str()) == 0) {
-        if (const int rc = qavso::HostResolver::getAddress(&peer, address.host.c_str())) {
-            ZRK_LOG_TO(d_category, ERROR) << "Unable to resolve host '" << address.host << '\'';
-            return onFailed(*attempt, rc);
-        }
-    }
-    if (isStopped()) return onFailed(*attempt, SessionPool::CONNECT_ABORTED);
+void PlatformTransportTcp::findHost(const std::shared_ptr<Attempt>& attempt) {
+    const std::string& host = attempt->address.host;
+    qavso::IPv4Address address;
+    if (address.setIpAddress(host.c_str()) != 0) return connect(attempt, address);
 
+    LockGuard guard(d_mutex);
+    const bool isStopped = d_state != STARTING;
+    // An answer that came too late for one attempt is there for the next.
+    const bool isUseful = d_lookup && d_lookup->host() == host && !d_lookup->hasFailed();
+    if (!isStopped && !isUseful) d_lookup = HostLookup::begin(host);
+    const std::shared_ptr<HostLookup> lookup = d_lookup;
+    if (isStopped || !lookup) {
+        guard.unlock();
+        return onFailed(*attempt, isStopped ? SessionPool::CONNECT_ABORTED : SessionPool::CONNECT_FAILED);
+    }
+    const auto end = [weak = weak_from_this(), attempt](int failure, const HostLookup::Addresses& answer) {
+        if (const auto self = weak.lock()) self->endLookup(attempt, failure, answer);
+    };
+    d_lookingUp = attempt;
+    d_cancel = [end] { end(SessionPool::CONNECT_ABORTED, {}); };
+    d_lookupTimer = d_timerScheduler->scheduleEvent(attempt->deadline, [end] { end(SessionPool::CONNECT_FAILED, {}); });
+    guard.unlock();
+    lookup->await([end](const HostLookup::Addresses& answer) { end(-1, answer); });
+}
+
+// The answer, the time-out or a stop: the first to come decides. Any thread can bring it, so the attempt goes on where
+// it has begun.
+void PlatformTransportTcp::endLookup(const std::shared_ptr<Attempt>& attempt, int failure,
+                                     const HostLookup::Addresses& answer) {
+    std::shared_ptr<HostLookup> used;  // these outlive the guard
+    CancelFunction cancel;
+    LockGuard guard(d_mutex);
+    if (d_lookingUp != attempt) return;
+    d_lookingUp = nullptr;
+    d_timerScheduler->cancelEvent(d_lookupTimer);
+    cancel.swap(d_cancel);
+    if (!answer.empty()) used.swap(d_lookup);
+    (void)d_dispatcher->enqueueOnQueue(
+        [self = shared_from_this(), attempt, failure, answer] {
+            if (!answer.empty()) return self->connect(attempt, answer.front());
+            if (failure != SessionPool::CONNECT_ABORTED) {
+                ZRK_LOG_TO(self->d_category, ERROR) << "Unable to resolve host '" << attempt->address.host << '\'';
+            }
+            self->onFailed(*attempt, failure);
+        },
+        d_queue);
+}
+
+void PlatformTransportTcp::connect(const std::shared_ptr<Attempt>& attempt, qavso::IPv4Address peer) {
+    peer.setPort(attempt->address.port);
+    LockGuard guard(d_mutex);
+    if (d_state == WAITING_TO_CLOSE) {
+        guard.unlock();
+        return onFailed(*attempt, SessionPool::CONNECT_ABORTED);
+    }
     ZRK_LOG_TO(d_category, INFO) << "Connecting to host " << peer;
     char peerText[qavso::IPv4Address::ADDRESS_AND_PORT_TEXT_SIZE];
     peer.formatAddressAndPort(peerText);
-    LockGuard guard(d_mutex);
     d_peer = peerText;
     guard.unlock();
+    const auto timeLeft = std::max(attempt->deadline - d_timerScheduler->now(), qors::TimeInterval(0, 1'000'000));
     CancelFunction cancel = d_connect(
         [self = shared_from_this(), attempt](int state, int handle, qavmt::Session* session, void*) {
             self->onSessionState(attempt, state, handle, session);
         },
-        address.toString(), peer, timeout);
+        attempt->address.toString(), peer, timeLeft);
 
     // By now the attempt may have its outcome, and another one may have begun; or a stop has found nothing to cancel.
     guard.lock();

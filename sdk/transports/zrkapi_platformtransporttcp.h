@@ -6,16 +6,18 @@
 #include <thread>
 
 #include "qavmt_sessionpool.h"
+#include "qenmt_timereventscheduler.h"
 #include "qormt_condition.h"
 #include "qutl_log.h"
 #include "zrkapi_apiinterfaceimpl.h"
 #include "zrkapi_eventdispatcherimpl.h"
+#include "zrkapi_hostlookup.h"
 #include "zrkapi_platformtransport.h"
 
 namespace Tarnwell {
 
 // Held by std::shared_ptr. Sends from the caller's thread while the connection takes it, and keeps what comes while it
-// doesn't. Host names are looked up on the dispatcher; everything else happens on the connection's thread.
+// doesn't. An attempt to connect begins on the dispatcher; everything else happens on the connection's thread.
 class PlatformTransportTcp : public PlatformTransport, public std::enable_shared_from_this<PlatformTransportTcp> {
 public:
     using SessionStateCallback = qavmt::SessionPool::SessionStateCallback;
@@ -27,10 +29,11 @@ public:
         std::function<CancelFunction(SessionStateCallback callback, const std::string& name,
                                      const qavso::IPv4Address& address, const qors::TimeInterval& timeout)>;
 
-    // The pool and the dispatcher outlive the transport. The dispatcher is stopped before the pool is: an attempt may
-    // still be at work there when its end has been told.
+    // The pool, the dispatcher and the timers outlive all attempts. The dispatcher is stopped before the pool is: an
+    // attempt may still be at work there when its end has been told.
     PlatformTransportTcp(const ServerAddress& address, ConnectFunction connect, qavmt::SessionPool* sessionPool,
-                         EventDispatcherImpl* dispatcher, int sessionId, int platformId);
+                         EventDispatcherImpl* dispatcher, qenmt::TimerEventScheduler* timerScheduler, int sessionId,
+                         int platformId);
 
     int start(EventCallback eventCallback, MessageCallback messageCallback,
               const qors::TimeInterval& connectTimeout) override;
@@ -61,11 +64,10 @@ private:
 
     // What one start() has begun. Its outcome is noted with the mutex held.
     struct Attempt {
-        Attempt(EventCallback onEvent, MessageCallback onMessage)
-            : eventCallback(std::move(onEvent)), messageCallback(std::move(onMessage)) {}
-
         const EventCallback eventCallback;
         const MessageCallback messageCallback;
+        const ServerAddress address;
+        const qors::TimeInterval deadline;  // for finding the host and connecting to it
         bool hasConnected = false;
         std::atomic<bool> hasFailed{false};
     };
@@ -75,8 +77,9 @@ private:
         qenbb::Blob payload;
     };
 
-    void connect(const std::shared_ptr<Attempt>& attempt, const ServerAddress& address,
-                 const qors::TimeInterval& timeout);
+    void findHost(const std::shared_ptr<Attempt>& attempt);
+    void endLookup(const std::shared_ptr<Attempt>& attempt, int failure, const HostLookup::Addresses& answer);
+    void connect(const std::shared_ptr<Attempt>& attempt, qavso::IPv4Address peer);
     void onSessionState(const std::shared_ptr<Attempt>& attempt, int state, int handle, qavmt::Session* session);
     void onSessionUp(const std::shared_ptr<Attempt>& attempt, int handle, ApiInterfaceImpl* session);
     void onSessionDown(const Attempt& attempt);
@@ -94,7 +97,8 @@ private:
     const ConnectFunction d_connect;
     qavmt::SessionPool* const d_sessionPool;
     EventDispatcherImpl* const d_dispatcher;
-    const int d_queue;  // of its own, so that a name that is slow to look up doesn't hold up the next platform
+    const int d_queue;
+    qenmt::TimerEventScheduler* const d_timerScheduler;
     qutl::ObjectCategory d_category;
     std::atomic<int> d_numLosses{0};
 
@@ -104,7 +108,10 @@ private:
     ApiInterfaceImpl* d_session GUARDED_BY(d_mutex) = nullptr;
     State d_state GUARDED_BY(d_mutex) = IDLE;
     ServerAddress d_address GUARDED_BY(d_mutex);
-    std::string d_peer GUARDED_BY(d_mutex);                // the address that the last attempt has looked up
+    std::shared_ptr<HostLookup> d_lookup GUARDED_BY(d_mutex);  // until an attempt has used its answer
+    std::shared_ptr<Attempt> d_lookingUp GUARDED_BY(d_mutex);  // the attempt that waits for the answer
+    int d_lookupTimer GUARDED_BY(d_mutex) = -1;
+    std::string d_peer GUARDED_BY(d_mutex);                // the address that the last attempt has found
     CancelFunction d_cancel GUARDED_BY(d_mutex);           // of the attempt
     int d_handle GUARDED_BY(d_mutex) = 0;                  // of the session
     std::thread::id d_thread GUARDED_BY(d_mutex);          // of the connection

@@ -53,7 +53,7 @@ int PlatformTransportTcpManager::createTransport(std::shared_ptr<PlatformTranspo
     };
     *transport = std::make_shared<PlatformTransportTcp>(
         address, d_usesAdapter ? PlatformTransportTcp::ConnectFunction(connectByAdapter) : connectByPool(),
-        &d_sessionPool, d_dispatcher.get(), d_sessionId, platformId);
+        &d_sessionPool, d_dispatcher.get(), d_timerScheduler.get(), d_sessionId, platformId);
     return 0;
 }
 

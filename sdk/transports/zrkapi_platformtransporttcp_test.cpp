@@ -1,0 +1,74 @@
+// How attempts to connect find the host. What the transport does with connections is tested through a proxy.
+#include "zrkapi_platformtransporttcp.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "qavso_hostresolver.h"
+#include "qormt_latch.h"
+
+using namespace Tarnwell;
+using qavmt::SessionPool;
+
+namespace {
+
+struct HostName : testing::Test {
+    HostName() {
+        EXPECT_EQ(d_dispatcher->start(), 0);
+        EXPECT_EQ(d_timerScheduler.start(), 0);
+    }
+    ~HostName() override {
+        EXPECT_EQ(d_dispatcher->stop(), 0);
+        qavso::HostResolver::setResolveByNameCallback(d_resolver);
+    }
+
+    // What the attempt has failed with. No server is ever there.
+    std::future<int> start(int timeoutSecs) {
+        const auto reason = std::make_shared<std::promise<int>>();
+        const auto onEvent = [=](PlatformTransport::EventType, int code) { reason->set_value(code); };
+        EXPECT_EQ(d_transport->start(onEvent, nullptr, {timeoutSecs, 0}), 0);
+        return reason->get_future();
+    }
+    PlatformTransportTcp::CancelFunction connect(const PlatformTransportTcp::SessionStateCallback& callback,
+                                                 const qavso::IPv4Address& address) {
+        std::ostringstream text;
+        text << address;
+        d_peers.push_back(text.str());
+        callback(SessionPool::CONNECT_FAILED, 0, nullptr, nullptr);
+        return [] {};
+    }
+
+    const qavso::HostResolver::ResolveByNameCallback d_resolver = qavso::HostResolver::currentResolveByNameCallback();
+    std::vector<std::string> d_peers;
+    qenmt::TimerEventScheduler d_timerScheduler;
+    const Ref<EventDispatcherImpl> d_dispatcher = make<EventDispatcherImpl>(1);
+    const std::shared_ptr<PlatformTransportTcp> d_transport = std::make_shared<PlatformTransportTcp>(
+        ServerAddress{"server", 8194},
+        [this](const auto& callback, auto&&, const auto& address, auto&&) { return connect(callback, address); },
+        nullptr, d_dispatcher.get(), &d_timerScheduler, 1, 0);
+};
+
+}  // namespace
+
+TEST_F(HostName, isLookedUpWhereNobodyWaits) {
+    static qormt::Latch mayAnswer(1);
+    static std::atomic<int> numQuestions = 0;
+    qavso::HostResolver::setResolveByNameCallback([](auto* addresses, const char*, int, int*) {
+        ++numQuestions;
+        mayAnswer.wait();
+        *addresses = {{"127.0.0.1", 0}};
+        return 0;
+    });
+    EXPECT_EQ(start(0).get(), SessionPool::CONNECT_FAILED);
+    std::future<int> stopped = start(300);
+    d_transport->stop();
+    EXPECT_EQ(stopped.get(), SessionPool::CONNECT_ABORTED);
+    EXPECT_EQ(d_peers, std::vector<std::string>());
+
+    std::future<int> last = start(300);  // waits for the same answer
+    mayAnswer.arrive();
+    EXPECT_EQ(last.get(), SessionPool::CONNECT_FAILED);
+    EXPECT_EQ(d_peers, std::vector<std::string>{"127.0.0.1:8194"});
+    EXPECT_EQ(numQuestions, 1);
+}
