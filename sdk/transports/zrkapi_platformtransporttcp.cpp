@@ -25,6 +25,12 @@ constexpr std::array STATE_NAMES{"IDLE",    "STARTING", "STARTED",     "STOPPING
 constexpr std::array PEER_PROPERTIES{"APIVANT_SUPPORTED", "CLUSTER_INSTANCE_ID", "SUBMGMT_SUPPORTED",
                                      "CLUSTER_INFO_SUPPORTED"};
 
+// The one behind the last that was tried, so that each has its turn.
+qavso::IPv4Address nextAddress(const HostLookup::Addresses& addresses, const qavso::IPv4Address& last) {
+    const auto tried = std::find(addresses.begin(), addresses.end(), last);
+    return tried == addresses.end() || tried + 1 == addresses.end() ? addresses.front() : tried[1];
+}
+
 int notConnected() { return fail(ZRKAPI_ERROR_INVALID_SESSION, "sendMessage failed: not connected"); }
 
 }  // namespace
@@ -127,10 +133,14 @@ void PlatformTransportTcp::endLookup(const std::shared_ptr<Attempt>& attempt, in
     d_lookingUp = nullptr;
     d_timerScheduler->cancelEvent(d_lookupTimer);
     cancel.swap(d_cancel);
-    if (!answer.empty()) used.swap(d_lookup);
+    const bool isFound = !answer.empty();
+    if (isFound) {
+        used.swap(d_lookup);
+        d_hostAddress = nextAddress(answer, d_hostAddress);
+    }
     (void)d_dispatcher->enqueueOnQueue(
-        [self = shared_from_this(), attempt, failure, answer] {
-            if (!answer.empty()) return self->connect(attempt, answer.front());
+        [self = shared_from_this(), attempt, failure, isFound, address = d_hostAddress] {
+            if (isFound) return self->connect(attempt, address);
             if (failure != SessionPool::CONNECT_ABORTED) {
                 ZRK_LOG_TO(self->d_category, ERROR) << "Unable to resolve host '" << attempt->address.host << '\'';
             }

@@ -111,6 +111,7 @@ private:
     std::shared_ptr<HostLookup> d_lookup GUARDED_BY(d_mutex);  // until an attempt has used its answer
     std::shared_ptr<Attempt> d_lookingUp GUARDED_BY(d_mutex);  // the attempt that waits for the answer
     int d_lookupTimer GUARDED_BY(d_mutex) = -1;
+    qavso::IPv4Address d_hostAddress GUARDED_BY(d_mutex);  // the last one that was tried for a name
     std::string d_peer GUARDED_BY(d_mutex);                // the address that the last attempt has found
     CancelFunction d_cancel GUARDED_BY(d_mutex);           // of the attempt
     int d_handle GUARDED_BY(d_mutex) = 0;                  // of the session

@@ -72,3 +72,17 @@ TEST_F(HostName, isLookedUpWhereNobodyWaits) {
     EXPECT_EQ(d_peers, std::vector<std::string>{"127.0.0.1:8194"});
     EXPECT_EQ(numQuestions, 1);
 }
+
+TEST_F(HostName, leadsToItsAddressesInTurn) {
+    static std::vector<qavso::IPv4Address> answer;
+    qavso::HostResolver::setResolveByNameCallback([](auto* addresses, const char*, int, int*) {
+        *addresses = answer;
+        return 0;
+    });
+    const qavso::IPv4Address first("10.0.0.1", 0), second("10.0.0.2", 0), third("10.0.0.3", 0);
+    for (const auto& addresses : {std::vector{first, second}, {first, second}, {first, second}, {third, first}}) {
+        answer = addresses;
+        EXPECT_EQ(start(300).get(), SessionPool::CONNECT_FAILED);
+    }
+    EXPECT_EQ(d_peers, (std::vector<std::string>{"10.0.0.1:8194", "10.0.0.2:8194", "10.0.0.1:8194", "10.0.0.3:8194"}));
+}
