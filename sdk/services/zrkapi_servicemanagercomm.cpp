@@ -96,7 +96,7 @@ std::optional<ServiceManagerComm::Outcome> ServiceManagerComm::registerPart(
                                                          service, identity, connection, std::move(callback), requestId);
     }
     if (rc == 0) return std::nullopt;
-    return Outcome{commFailure(1, "Failed to send " + std::string(name)), true};
+    return Outcome{commFailure(1, "Failed to send " + std::string(name)), Outcome::LOST};
 }
 
 template <class Response, class Request>
@@ -140,7 +140,7 @@ std::optional<ServiceManagerComm::Outcome> ServiceManagerComm::checkAnswer(const
         const bool isError = exchange.requestType == MessageType::REGISTER_REQUEST_SERVICE_REQUEST;
         ZRK_LOG_AT(d_category, isError ? qutl::Severity::ERROR : qutl::Severity::DEBUG)
             << text << " (status = " << int(type) << ")";
-        return Outcome{commFailure(1, text), true};
+        return Outcome{commFailure(1, text), type == RequestResult::IO_ERROR ? Outcome::LOST : Outcome::REFUSED};
     }
     if (messageType == exchange.responseType) return std::nullopt;
     const std::string received =

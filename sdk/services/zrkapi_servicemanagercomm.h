@@ -18,8 +18,8 @@ public:
 
     struct Outcome {
         DetailedResult result;
-        bool hasFailedToSend = false;      // the server hasn't answered: another one may
-        std::vector<int> acceptedCodes{};  // of operations, where others were refused
+        enum { DECIDED, REFUSED, LOST } kind = DECIDED;  // unless the server has decided, another one may
+        std::vector<int> acceptedCodes{};                // of operations, where others were refused
     };
     // On the thread that read the answer; again if that was a partial one.
     using Callback = std::function<void(const Outcome&)>;

@@ -36,11 +36,14 @@ DetailedResult checkContributor(const ServiceImpl& service, const UserHandleImpl
 }  // namespace
 
 ServiceRegistrarImpl::ServiceRegistrarImpl(const SessionContext& context,
-                                           std::shared_ptr<ServiceManagerImpl> serviceManager, RegistrationHook hook)
+                                           std::shared_ptr<ServiceManagerImpl> serviceManager, RegistrationHook hook,
+                                           const qors::TimeInterval& repeatInterval)
     : d_manager(std::move(serviceManager)),
       d_category(d_manager->category()),
       d_comm(std::make_shared<ServiceManagerComm>(context)),
-      d_hook(std::move(hook)) {}
+      d_hook(std::move(hook)),
+      d_timerScheduler(context.timerScheduler),
+      d_repeatInterval(repeatInterval) {}
 
 // ---- The job
 
@@ -153,7 +156,8 @@ void ServiceRegistrarImpl::validateAndRegister(const RegistrationPtr& registrati
             for (const ConnectionContext& connection : d_activeConnections) {
                 addCandidate(registration.get(), connection);
             }
-            return sendToFirstCandidate(registration);
+            sendToFirstCandidate(registration);
+            return;
         }
         registration->state = Registration::ACCEPTED;
         result = checkContributor(*service, registration->identity.get());

@@ -17,8 +17,9 @@ namespace Tarnwell {
 // Lives in a shared_ptr, until the service manager is stopped: that ends the registrations under way.
 class ServiceRegistrarImpl : public ServiceRegistrar, public std::enable_shared_from_this<ServiceRegistrarImpl> {
 public:
+    // A server that refuses to answer a request for a registered service gets it again after the interval.
     ServiceRegistrarImpl(const SessionContext& context, std::shared_ptr<ServiceManagerImpl> serviceManager,
-                         RegistrationHook hook);
+                         RegistrationHook hook, const qors::TimeInterval& repeatInterval);
 
     // These call nobody back. A connection is active once the session's identities have been authorized on it.
     void connectionActive(const ConnectionContext& connection);
@@ -71,6 +72,7 @@ private:
         Ref<ServiceImpl> service{};
         std::weak_ptr<ServiceJobQueue::Job> job{};
         std::deque<ConnectionContext> candidates{};  // that haven't been tried, until it is registered
+        std::vector<std::pair<ConnectionContext, DetailedResult>> refusals{};  // to answer, until then
         std::map<ConnectionContext, Link> links{};
 
         int parts() const { return options.partsToRegister; }
@@ -102,17 +104,19 @@ private:
 
     // Its connections, in zrkapi_serviceregistrarimpl_connections.cpp
     void addCandidate(Registration* registration, const ConnectionContext& connection) REQUIRES(d_mutex);
-    void sendToFirstCandidate(const RegistrationPtr& registration) REQUIRES(d_mutex);
+    bool sendToFirstCandidate(const RegistrationPtr& registration) REQUIRES(d_mutex);
     void sendToRemainingConnections(const RegistrationPtr& registration) REQUIRES(d_mutex);
+    void repeatLater(const RegistrationPtr& registration, const ConnectionContext& connection) REQUIRES(d_mutex);
     bool sendOn(const RegistrationPtr& registration, const ConnectionContext& connection, bool isRepeated)
         REQUIRES(d_mutex);
     std::optional<Outcome> sendNextPart(const RegistrationPtr& registration, const ConnectionContext& connection)
         REQUIRES(d_mutex);
     void onAnswer(const RegistrationPtr& registration, const ConnectionContext& connection, uint64_t requestNumber,
                   Outcome outcome);
-    bool onSuccess(Registration* registration, const ConnectionContext& connection) REQUIRES(d_mutex);
-    bool onFailure(const RegistrationPtr& registration, const ConnectionContext& connection, const Outcome& outcome)
+    std::optional<DetailedResult> onSuccess(Registration* registration, const ConnectionContext& connection)
         REQUIRES(d_mutex);
+    std::optional<DetailedResult> onFailure(const RegistrationPtr& registration, const ConnectionContext& connection,
+                                            const Outcome& outcome) REQUIRES(d_mutex);
     void onServerGained(const Registration& registration, const ConnectionContext& connection) REQUIRES(d_mutex);
     void warnOfUselessRanges(const std::string& name) const;
 
@@ -120,6 +124,8 @@ private:
     const qutl::CategoryHolder& d_category;
     const std::shared_ptr<ServiceManagerComm> d_comm;
     const RegistrationHook d_hook;
+    const std::shared_ptr<qenmt::TimerEventScheduler> d_timerScheduler;
+    const qors::TimeInterval d_repeatInterval;
 
     std::once_flag d_hasUniqueId;
     std::string d_uniqueId;  // the group of those that name none

@@ -74,13 +74,15 @@ void ServiceRegistrarImpl::addCandidate(Registration* registration, const Connec
     }
 }
 
-void ServiceRegistrarImpl::sendToFirstCandidate(const RegistrationPtr& registration) {
+// Whether there is one.
+bool ServiceRegistrarImpl::sendToFirstCandidate(const RegistrationPtr& registration) {
     while (!registration->candidates.empty()) {
         const ConnectionContext connection = registration->candidates.front();
         registration->candidates.pop_front();
-        if (sendOn(registration, connection, false)) return;
+        if (sendOn(registration, connection, false)) return true;
     }
     ZRK_LOG_TO(d_category, WARN) << "Could not send Registration Request over any connection";
+    return false;
 }
 
 void ServiceRegistrarImpl::sendToRemainingConnections(const RegistrationPtr& registration) {
@@ -88,7 +90,27 @@ void ServiceRegistrarImpl::sendToRemainingConnections(const RegistrationPtr& reg
         ZRK_LOG_TO(d_category, DEBUG) << "Sending Registration Request on " << connection;
         sendOn(registration, connection, false);
     }
+    for (const auto& [connection, result] : std::exchange(registration->refusals, {})) {
+        repeatLater(registration, connection);
+    }
     ZRK_LOG_TO(d_category, DEBUG) << "Erasing service name from pendingRegistration Map";
+}
+
+void ServiceRegistrarImpl::repeatLater(const RegistrationPtr& registration, const ConnectionContext& connection) {
+    const auto repeat = [weak = weak_from_this(), weakRegistration = std::weak_ptr(registration), connection] {
+        const auto self = weak.lock();
+        const RegistrationPtr registration = weakRegistration.lock();
+        if (!self || !registration) return;
+        LockGuard guard(self->d_mutex);
+        const bool isWanted = registration->state == Registration::REGISTERED;
+        if (isWanted && self->d_activeConnections.contains(connection)) self->sendOn(registration, connection, true);
+    };
+    ZRK_LOG_TO(d_category, WARN) << "Service " << registration->name << " isn't registered on " << connection
+                                 << ", which has refused to answer. It is asked again later.";
+    if (d_timerScheduler->scheduleEvent(d_timerScheduler->now() + d_repeatInterval, repeat) == -1) {
+        ZRK_LOG_TO(d_category, ERROR) << "Failed to schedule the registration of " << registration->name << " on "
+                                      << connection;
+    }
 }
 
 // Whether its first part has left.
@@ -140,12 +162,12 @@ void ServiceRegistrarImpl::onAnswer(const RegistrationPtr& registration, const C
         if (!last) return;
         outcome = *last;
     }
-    const bool endsJob = outcome.result.code == 0 ? onSuccess(registration.get(), connection)
-                                                  : onFailure(registration, connection, outcome);
-    const JobPtr job = endsJob ? registration->job.lock() : nullptr;
+    const auto end = outcome.result.code == 0 ? onSuccess(registration.get(), connection)
+                                              : onFailure(registration, connection, outcome);
+    const JobPtr job = registration->job.lock();
     guard.unlock();
 
-    if (job) d_manager->jobQueue().complete(job, outcome.result, registration->service);
+    if (end && job) d_manager->jobQueue().complete(job, *end, registration->service);
     if (!d_hook) return;
     guard.lock();
     const bool isInVain = outcome.result.code == 0 && registration->state != Registration::REGISTERED;  // cancelled
@@ -154,8 +176,9 @@ void ServiceRegistrarImpl::onAnswer(const RegistrationPtr& registration, const C
            registration->service, connection);
 }
 
-// This and the next say whether the answer ends the job.
-bool ServiceRegistrarImpl::onSuccess(Registration* registration, const ConnectionContext& connection) {
+// This and the next give the job's result, where the answer ends it.
+std::optional<DetailedResult> ServiceRegistrarImpl::onSuccess(Registration* registration,
+                                                              const ConnectionContext& connection) {
     if (registration->links.at(connection).isRepeated) {
         ZRK_LOG_TO(d_category, DEBUG) << "Registration succeed again on connection " << connection;
     } else {
@@ -168,27 +191,35 @@ bool ServiceRegistrarImpl::onSuccess(Registration* registration, const Connectio
     } else if (!isFirst) {
         onServerGained(*registration, connection);
     }
-    return isFirst;
+    return isFirst ? std::optional(DetailedResult()) : std::nullopt;
 }
 
-bool ServiceRegistrarImpl::onFailure(const RegistrationPtr& registration, const ConnectionContext& connection,
-                                     const Outcome& outcome) {
+std::optional<DetailedResult> ServiceRegistrarImpl::onFailure(const RegistrationPtr& registration,
+                                                              const ConnectionContext& connection,
+                                                              const Outcome& outcome) {
     const Link link = registration->links.extract(connection).mapped();
     const int earlierParts = registration->parts() & Parts::before(link.partSent);
     d_comm->deregister(outcome.acceptedCodes, connection);
     d_comm->deregister(Parts::serviceCodes(earlierParts, *registration->service), connection);
-    if (registration->state != Registration::PENDING) return false;
-    if (outcome.hasFailedToSend) {
-        sendToFirstCandidate(registration);
-        return false;
+    if (registration->state != Registration::PENDING) {
+        if (outcome.kind == Outcome::REFUSED) repeatLater(registration, connection);
+        return std::nullopt;
     }
+    auto& refusals = registration->refusals;
+    if (outcome.kind == Outcome::REFUSED) refusals.emplace_back(connection, outcome.result);
+    if (outcome.kind != Outcome::DECIDED && (sendToFirstCandidate(registration) || refusals.empty())) {
+        return std::nullopt;
+    }
+    const DetailedResult result = outcome.kind == Outcome::DECIDED ? outcome.result : refusals.back().second;
     ZRK_LOG_TO(d_category, ERROR) << "Service Register Failed for " << registration->name
-                                  << " With DetailedResult = " << outcome.result << " On Connection " << connection;
-    ZRK_LOG_TO(d_category, DEBUG) << "Erasing " << registration->name << " from pendingRegistration Map."
-                                  << " Registration failed with result code not FAILED_TO_SEND."
-                                  << " result: " << outcome.result;
+                                  << " With DetailedResult = " << result << " On Connection " << connection;
+    if (outcome.kind == Outcome::DECIDED) {
+        ZRK_LOG_TO(d_category, DEBUG) << "Erasing " << registration->name << " from pendingRegistration Map."
+                                      << " Registration failed with result code not FAILED_TO_SEND."
+                                      << " result: " << result;
+    }
     withdraw(registration);
-    return true;
+    return result;
 }
 
 // The application learns of the server, and the server of the ranges that have changed since the request left.

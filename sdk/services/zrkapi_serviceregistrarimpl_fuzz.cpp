@@ -47,8 +47,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     SessionContext context = *lasting;
     context.requestProvider = provider;
     context.platformProxy = proxy;
+    context.timerScheduler = std::make_shared<qenmt::TimerEventScheduler>();
     const auto manager = std::make_shared<ServiceManagerImpl>(context, ServiceManagerImpl::Settings{{1, 1}});
-    const auto registrar = std::make_shared<ServiceRegistrarImpl>(context, manager, nullptr);
+    const auto registrar = std::make_shared<ServiceRegistrarImpl>(context, manager, nullptr, qors::TimeInterval(3, 0));
     for (const int platformId : {0, 1}) registrar->connectionActive(proxy->connect(platformId));
 
     std::vector<int> ends;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "qenmt_testtimesource.h"
 #include "zrkapi_registrationparts.h"
 #include "zrkapi_testidentity.h"
 #include "zrkapi_testservices.h"
@@ -107,6 +108,7 @@ struct Registering : testing::Test, TestServices {
     void accept(int count = 1) {
         while (count-- > 0) reply(std::vector{0});
     }
+    void refuse() { reply("", MessageType::ERRORCOMM, RequestResult::ERROR_COMM); }
     void acceptAll() {
         while (oldestOpen() < proxy.numSent()) accept();
     }
@@ -142,14 +144,17 @@ struct Registering : testing::Test, TestServices {
     Ref<UserHandleImpl> identity;
     ServiceRegistrationOptionsImpl options;
     TestPlatformProxy& proxy = *context.proxy;
+    qenmt::TestTimeSource time{context.timerScheduler->dispatcher()};
     size_t numPacketsRead = 0;
     Texts hooked;  // the server and the result's code
     std::vector<Ref<ServiceImpl>> deregistered;
     const std::shared_ptr<ServiceRegistrarImpl> registrar = std::make_shared<ServiceRegistrarImpl>(
-        context, manager, [this](const DetailedResult& result, const auto& of, const ConnectionContext& connection) {
+        context, manager,
+        [this](const DetailedResult& result, const auto& of, const ConnectionContext& connection) {
             hooked.push_back("host" + std::to_string(connection.platformId()) + ' ' + std::to_string(result.code));
             EXPECT_TRUE(result.code != 0 || manager->findService(of->name.string()) == of);
-        });
+        },
+        qors::TimeInterval(3, 0));
 };
 
 // ---- The way there
@@ -328,6 +333,18 @@ TEST_F(Registering, WithdrawsTheEarlierPartsWhenOneIsRefused) {
     EXPECT_THAT(results, ElementsAre(DetailedResult()));
 }
 
+TEST_F(Registering, EndsWhenEveryServerHasRefusedToAnswerOrIsLost) {
+    connect(0);
+    const ConnectionContext second = connect(1);
+    begin(ALL_PARTS);
+    accept();
+    refuse();
+    EXPECT_THAT(results, IsEmpty());
+    lose(second);
+    EXPECT_THAT(packets(), ElementsAre("host0 1274 10", "host0 1276 11", "host0 1264 10", "host1 1274 10"));
+    expectFailure(1, "Failed to send RegisterResolveServiceRequest", "UNCLASSIFIED");
+}
+
 TEST_F(Registering, FailsOnAnswersThatMakeNoSense) {
     connect(0);
     for (const auto& [part, name] : {std::pair{2, "Subscription"s}, {8, "Resolve"}, {4, "Request"}}) {
@@ -343,7 +360,7 @@ TEST_F(Registering, FailsOnAnswersThatMakeNoSense) {
     reply("", 0, RequestResult::PARTIAL_RESPONSE);
     accept();
     EXPECT_THAT(packets(), IsEmpty());
-    EXPECT_THAT(results, IsEmpty());
+    expectFailure(1, "Failed to send RegisterSubscriptionService", "UNCLASSIFIED");
 }
 
 TEST_F(Registering, IsRefusedForWhatIsHeldOrReserved) {
@@ -443,6 +460,33 @@ TEST_F(Registering, FollowsItsConnectionsWithTheRangesOfTheMoment) {
     EXPECT_THAT(hooked, ElementsAre("host0 0", "host2 3"));
     EXPECT_THAT(messages(), IsEmpty());
     EXPECT_TRUE(manager->findService("//a/b"));
+}
+
+TEST_F(Registering, AsksAgainWhereAServerHasRefusedToAnswer) {
+    ASSERT_EQ(context.timerScheduler->start(), 0);
+    const auto packetsAfter = [this](int seconds) {
+        time.advanceTimeAndWait({seconds, 0});
+        return packets();
+    };
+    connect(0);
+    connect(1);
+    begin(2);
+    refuse();
+    accept();
+    const ConnectionContext third = connect(2);
+    refuse();
+    EXPECT_THAT(packets(), ElementsAre("host0 1274 10", "host1 1274 10", "host2 1274 10"));
+    EXPECT_THAT(packetsAfter(2), IsEmpty());
+    EXPECT_THAT(packetsAfter(1), ElementsAre("host0 1274 10", "host2 1274 10"));
+    accept();
+    refuse();
+    lose(third);
+    connect(3);
+    refuse();
+    EXPECT_THAT(packetsAfter(3), ElementsAre("host3 1274 10", "host3 1274 10"));
+    refuse();
+    EXPECT_EQ(deregister(), 0);
+    EXPECT_THAT(packetsAfter(3), ElementsAre("host0 1264 10", "host1 1264 10"));
 }
 
 TEST_F(Registering, AgainAddsPartsOrRanges) {

@@ -46,7 +46,8 @@ SessionParts::SessionParts(SessionContext context, const SessionParametersImpl& 
     d_serviceManager = std::make_shared<ServiceManagerImpl>(d_context, services);
     if (d_hooks.registrationHook) {
         d_serviceRegistrar =
-            std::make_shared<ServiceRegistrarImpl>(d_context, d_serviceManager, d_hooks.registrationHook);
+            std::make_shared<ServiceRegistrarImpl>(d_context, d_serviceManager, d_hooks.registrationHook,
+                                                   std::chrono::milliseconds(options.reconnectionInterval));
     }
 
     d_tokenGenerator = std::make_shared<TokenGenerator>(d_context);
