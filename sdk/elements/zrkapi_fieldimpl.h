@@ -151,8 +151,8 @@ private:
     bool isChoice() const { return type().datatype == ZRKAPI_DATATYPE_CHOICE; }
     size_t numSlots() const { return isChoice() ? 1 : type().numElements(); }
 
-    bool isSingleValue() const { return d_content.index() <= std::variant_size_v<Value>; }
-    bool ownsMemory() const { return d_content.index() >= std::variant_size_v<Value>; }
+    bool isSingleValue() const { return d_content.index() <= std::variant_size_v<Value::Base>; }
+    bool ownsMemory() const { return d_content.index() >= std::variant_size_v<Value::Base>; }
     template <class Content>
     Content* boxed() const;  // null where the element has other content, or none yet
     template <class Content>

@@ -7,6 +7,7 @@
 #include <string>
 #include <variant>
 
+#include "qenb_variant.h"
 #include "zrkapi_export.h"
 #include "zrkapi_name.h"
 
@@ -14,8 +15,8 @@ namespace Tarnwell {
 
 class ConstantImpl;
 
-using Value = std::variant<std::monostate, bool, char, int32_t, int64_t, float, double, std::string,
-                           zrkapi_HighPrecisionDatetime, Name, const ConstantImpl*>;
+using Value = qenb::Variant<std::monostate, bool, char, int32_t, int64_t, float, double, std::string,
+                            zrkapi_HighPrecisionDatetime, Name, const ConstantImpl*>;
 
 // Refuses null, where an exported function takes its value by a pointer.
 template <class T>
@@ -46,17 +47,17 @@ struct DataTypeUtil {
 
     // The data type whose elements keep the value as it is; 0 where there is none.
     static int of(const Value& value) {
-        static constexpr unsigned char datatypes[std::variant_size_v<Value>] = {0,
-                                                                                ZRKAPI_DATATYPE_BOOL,
-                                                                                ZRKAPI_DATATYPE_CHAR,
-                                                                                ZRKAPI_DATATYPE_INT32,
-                                                                                ZRKAPI_DATATYPE_INT64,
-                                                                                ZRKAPI_DATATYPE_FLOAT32,
-                                                                                ZRKAPI_DATATYPE_FLOAT64,
-                                                                                ZRKAPI_DATATYPE_STRING,
-                                                                                ZRKAPI_DATATYPE_DATETIME,
-                                                                                0,
-                                                                                ZRKAPI_DATATYPE_ENUMERATION};
+        static constexpr unsigned char datatypes[std::variant_size_v<Value::Base>] = {0,
+                                                                                      ZRKAPI_DATATYPE_BOOL,
+                                                                                      ZRKAPI_DATATYPE_CHAR,
+                                                                                      ZRKAPI_DATATYPE_INT32,
+                                                                                      ZRKAPI_DATATYPE_INT64,
+                                                                                      ZRKAPI_DATATYPE_FLOAT32,
+                                                                                      ZRKAPI_DATATYPE_FLOAT64,
+                                                                                      ZRKAPI_DATATYPE_STRING,
+                                                                                      ZRKAPI_DATATYPE_DATETIME,
+                                                                                      0,
+                                                                                      ZRKAPI_DATATYPE_ENUMERATION};
         return datatypes[value.index()];
     }
 

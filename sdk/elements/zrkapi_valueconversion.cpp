@@ -20,7 +20,7 @@ enum Use { SET = 1, DECODE = 2, READ = 4, ENTER = SET | DECODE, ALL = ENTER | RE
 constexpr int NUM_DATATYPES = ZRKAPI_DATATYPE_ENUMERATION + 1;
 
 // For each alternative of a value, the uses in which it becomes each data type.
-constexpr char s_uses[std::variant_size_v<Value>][NUM_DATATYPES] = {
+constexpr char s_uses[std::variant_size_v<Value::Base>][NUM_DATATYPES] = {
     // -, BOOL, CHAR, BYTE, INT32, INT64, FLOAT32, FLOAT64, STRING, BYTEARRAY, DATE, TIME, DECIMAL, DATETIME,
     // ENUMERATION
     {},

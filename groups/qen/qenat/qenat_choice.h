@@ -10,6 +10,8 @@
 #include <utility>
 #include <variant>
 
+#include "qenb_variant.h"
+
 namespace Tarnwell::qenat {
 
 inline constexpr int SELECTION_ID_UNDEFINED = -1;
@@ -57,7 +59,7 @@ private:
         return made;
     }
 
-    std::variant<std::monostate, Types...> d_value;
+    qenb::Variant<std::monostate, Types...> d_value;
 };
 
 }  // namespace Tarnwell::qenat

@@ -9,11 +9,13 @@
 #include <string>
 #include <variant>
 
+#include "qenb_variant.h"
+
 namespace Tarnwell::qutl {
 
 struct Attribute {
     std::string name;
-    std::variant<std::monostate, int, int64_t, std::string> value;
+    qenb::Variant<std::monostate, int, int64_t, std::string> value;
 
     std::ostream& print(std::ostream& stream, int level = 0, int spacesPerLevel = 4) const;
 

@@ -7,12 +7,13 @@
 #include <variant>
 #include <vector>
 
+#include "qenb_variant.h"
 #include "qent_datetimetz.h"
 
 namespace Tarnwell::qutl {
 
 // What the program adds to records of its own.
-using UserFieldValue = std::variant<std::monostate, int64_t, double, std::string, qent::DatetimeTz, std::vector<char>>;
+using UserFieldValue = qenb::Variant<std::monostate, int64_t, double, std::string, qent::DatetimeTz, std::vector<char>>;
 std::string toText(const UserFieldValue& value);  // bytes in quotes and with escapes
 std::ostream& print(std::ostream& stream, const UserFieldValue& value, int level, int spacesPerLevel);
 
