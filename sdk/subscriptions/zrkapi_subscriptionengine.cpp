@@ -1,12 +1,9 @@
-// What all roads share: steps, requests, streams, and the end of a subscription.
+// What all roads share: steps, streams, and the end of a subscription.
 #include "zrkapi_subscriptionengine.h"
 
 #include <algorithm>
-#include <unordered_set>
 
-#include "apimsg_vocabulary.h"
 #include "qenat_print.h"
-#include "zrkapi_featureusage.h"
 
 namespace Tarnwell {
 
@@ -17,19 +14,18 @@ SubscriptionEngine::SubscriptionEngine(const SessionContext& context, const Subs
       d_settings(settings),
       d_category(category),
       d_enter(std::move(enter)),
-      d_selector(settings.serviceAvailabilityMap),
       d_reporter(context, std::move(delivery), category, &d_outbox.jobs),
-      d_bundler(context.requestProvider, context.blobBufferFactory, makeResultCallbacks()) {}
+      d_requests(d_context, d_settings, d_streams, category, makeResultCallbacks(), &d_outbox.jobs) {}
 
 SubscriptionOutbox SubscriptionEngine::finishStep() {
-    sendCloses();
+    d_requests.sendCloses();
     while (!d_toReview.empty()) {
         const Subscriptions subscriptions = std::exchange(d_toReview, {});
         catchUpWithFailovers(subscriptions);
         sendQueuedResubscriptions(subscriptions, "openToResubscribePendingCb");
     }
     d_reporter.publish();
-    if (d_requests.empty() && d_requests.bucket_count() > 1000) d_requests.rehash(0);  // after a long list
+    d_requests.releaseRoom();
     return std::exchange(d_outbox, {});
 }
 
@@ -72,78 +68,6 @@ void SubscriptionEngine::DataSetGroups::add(std::span<const DataSetPtr> dataSets
     }
 }
 
-// ---- Requests
-
-bool SubscriptionEngine::Request::isWanted() const {
-    if (subscription->hasEnded()) return false;
-    if (kind == Bundler::ROUTE || kind == Bundler::OPEN) return dataSet->isCurrent();
-    if (operation == OperationType::RESUBSCRIBE) return true;
-    if (attempt != subscription->attempt) return false;
-    return kind == Bundler::SUBSCRIPTION ? subscription->isLegacy : *info.topic == subscription->topic();
-}
-
-SubscriptionEngine::Request SubscriptionEngine::makeRequest(Bundler::Kind kind, OperationType operation,
-                                                            const SubscriptionPtr& subscription) {
-    if (operation == OperationType::RESUBSCRIBE) {
-        return {kind, operation, subscription, subscription->pendingResubscriptions.front()};
-    }
-    return {kind, operation, subscription, subscription->requestInfo, nullptr, ++subscription->attempt};
-}
-
-SubscriptionEngine::Request SubscriptionEngine::makeRequest(Bundler::Kind kind, OperationType operation,
-                                                            const DataSetPtr& dataSet) {
-    Request request{kind, operation, dataSet->subscription->shared_from_this(), dataSet->subscription->requestInfo,
-                    dataSet};
-    request.info.service = dataSet->service;
-    return request;
-}
-
-void SubscriptionEngine::forEachGroup(Requests* requests, const std::function<void(Group, Bundler::BatchKey)>& send) {
-    const auto compareGroups = [](const Request* a, const Request* b) {
-        const auto keyOf = [](const Request* request) {
-            return std::tuple(request->kind, request->operation, uintptr_t(request->info.service.get()),
-                              uintptr_t(request->subscription->identity.get()), uintptr_t(request->choices.get()));
-        };
-        if (const auto order = keyOf(a) <=> keyOf(b); order != 0) return order;
-        const SharedText &first = a->info.requestLabel, &second = b->info.requestLabel;
-        return first == second ? std::strong_ordering::equal : *first <=> *second;
-    };
-
-    // Most lists are one group: so the groups are found first, and the long sort compares only texts.
-    std::vector<Request*> sorted;
-    sorted.reserve(requests->size());
-    for (Request& request : *requests) sorted.push_back(&request);
-    const auto isInEarlierGroup = [&](const Request* a, const Request* b) { return compareGroups(a, b) < 0; };
-    if (!std::ranges::is_sorted(sorted, isInEarlierGroup)) std::ranges::stable_sort(sorted, isInEarlierGroup);
-
-    std::vector<std::pair<std::string_view, Request*>> topics;
-    for (auto begin = sorted.begin(); begin != sorted.end();) {
-        const auto end = std::upper_bound(begin, sorted.end(), *begin, isInEarlierGroup);
-        topics.clear();
-        for (auto request = begin; request != end; ++request) topics.emplace_back(*(*request)->info.topic, *request);
-        if (!std::ranges::is_sorted(topics)) std::ranges::sort(topics);  // equal ones by address: in their order
-        std::ranges::transform(topics, begin, [](const auto& topic) { return topic.second; });
-
-        const Request& first = **begin;
-        send({begin, end},
-             {NO_CONNECTION, first.subscription->identity, extractFeatureUsage(*first.info.requestLabel)});
-        begin = end;
-    }
-}
-
-void SubscriptionEngine::addToBundle(Request&& request, RequestContent content, Bundler::BatchKey* key) {
-    key->connection = *request.connection;
-    const int64_t id = d_bundler.add(request.kind, std::move(content), *key);
-    d_requests.emplace(id, std::move(request));
-}
-
-std::optional<SubscriptionEngine::Request> SubscriptionEngine::takeRequest(int64_t id, const char* what,
-                                                                           int severityIfUnknown) {
-    if (auto node = d_requests.extract(id)) return std::move(node.mapped());
-    ZRK_LOG_AT(d_category, severityIfUnknown) << "Received " << what << " for unknown result ID: " << id;
-    return std::nullopt;
-}
-
 Bundler::ResultCallbacks SubscriptionEngine::makeResultCallbacks() const {
     const auto callback = [&]<class Result>(const char* name,
                                             void (SubscriptionEngine::*handle)(RequestResult::Type, Outcomes<Result>)) {
@@ -175,65 +99,14 @@ void SubscriptionEngine::unregisterDataSet(const DataSetPtr& dataSet) {
     dataSet->stream.reset();
 }
 
-void SubscriptionEngine::closeStream(const ConnectionContext& connection, int64_t handle, CloseMethod method) {
-    d_closes[{connection, method}].push_back(handle);
-}
-
-void SubscriptionEngine::closeDataSet(const DataSetPtr& dataSet, CloseMethod method) {
-    if (dataSet->stream) closeStream(*dataSet->connection, dataSet->stream->handle, method);
+void SubscriptionEngine::closeDataSet(const DataSetPtr& dataSet, SubscriptionRequests::CloseMethod method) {
+    if (dataSet->stream) d_requests.close(*dataSet->connection, dataSet->stream->handle, method);
     unregisterDataSet(dataSet);
-}
-
-void SubscriptionEngine::sendCloses() {
-    for (auto& [where, handles] : std::exchange(d_closes, {})) {
-        const ConnectionContext& connection = where.first;
-        if (!d_context.platformProxy->isConnected(connection)) continue;
-
-        // A handle that several data sets were given is closed with the last of them, and once.
-        std::unordered_set<int64_t> seen;
-        std::erase_if(handles, [&, isOnlyOne = handles.size() == 1](int64_t handle) {
-            return d_streams.hasStreamHandle(handle, connection) || (!isOnlyOne && !seen.insert(handle).second);
-        });
-        if (handles.empty()) continue;
-
-        if (where.second == AS_THE_SERVER_PREFERS && d_settings.pointOfPresenceIdMap->findId(connection)) {
-            sendCloseRequests(std::move(handles), connection);
-            continue;
-        }
-        Bundler::BatchKey key{connection};
-        for (const int64_t handle : handles) {
-            addToBundle({.kind = Bundler::DESUBSCRIPTION, .connection = connection}, {.handle = handle}, &key);
-        }
-        flushBundle();
-    }
-}
-
-void SubscriptionEngine::sendCloseRequests(std::vector<int64_t> handles, const ConnectionContext& connection) {
-    d_outbox.jobs.push_back([&context = d_context, &category = d_category, handles = std::move(handles), connection] {
-        for (std::span<const int64_t> rest = handles; !rest.empty();) {
-            const auto some = rest.first(std::min(rest.size(), RequestContentUtil::MAX_HANDLES));
-            rest = rest.subspan(some.size());
-            const apimsg::Close close{{some.begin(), some.end()}};
-            ZRK_LOG_TO(category, DEBUG) << "Close request = " << qenat::printed(close);
-
-            RequestPart packet;
-            if (!RequestContentUtil::encode(&packet, apimsg::MessageType::CLOSE, close,
-                                            context.blobBufferFactory.get())) {
-                ZRK_LOG_TO(category, ERROR) << "Internal error: failed to encode close request";
-                return;
-            }
-            if (context.platformProxy->sendMessageAsync(packet.header, packet.payload, connection) != 0) {
-                ZRK_LOG_TO(category, WARN) << "Failed to send close request to connection: " << connection;
-                return;
-            }
-        }
-    });
 }
 
 void SubscriptionEngine::handleDesubscriptionResult(RequestResult::Type type,
                                                     Outcomes<apimsg::DesubscriptionResult> outcomes) {
     for (const auto& [id, result] : outcomes) {
-        if (!takeRequest(id, "desubscription response")) continue;
         if (!result) {
             ZRK_LOG_TO(d_category, DEBUG)
                 << (type == RequestResult::IO_ERROR ? "IO Error encountered for DesubscriptionRequest, will failover"

@@ -6,19 +6,20 @@
 // the legacy road it may instead wait for its service to get a connection. Answers are never unasked for: one that
 // nobody wants any more is known by isWanted(), and the stream that it brings is closed.
 //
-// The files: _subscribe (the application's calls), _legacy and _routed (the two roads), _connections (fail-over),
-// _backend (what the network changes of itself), _templates.
+// What it asks of the network, it leaves to SubscriptionRequests.
+//
+// The files: _subscribe (the application's calls), _legacy and _routed (what the answers on the two roads mean),
+// _connections (fail-over), _backend (what the network changes of itself), _templates.
 #pragma once
 
 #include <unordered_map>
 #include <unordered_set>
 
 #include "apimsg_subscriptiondata.h"
-#include "zrkapi_bundler.h"
-#include "zrkapi_endpointselector.h"
 #include "zrkapi_streamtable.h"
 #include "zrkapi_subscriptionmanager.h"
 #include "zrkapi_subscriptionreporter.h"
+#include "zrkapi_subscriptionrequests.h"
 
 namespace Tarnwell {
 
@@ -82,30 +83,10 @@ private:
     template <class Result>
     using Outcomes = std::span<const ResultIdAndResult<Result>>;
 
-    struct EndpointChoices {
-        EndpointChoice resolver;  // whom to ask for a resolution
-        EndpointChoice routers;   // whom to offer for the streams, and to ask for a route
-    };
-
-    // One entry for the bundler: still to be sent, waiting for an endpoint, or under way.
-    struct Request {
-        Bundler::Kind kind;
-        OperationType operation = OperationType::SUBSCRIBE;
-        SubscriptionPtr subscription{};  // none for a desubscription
-        SubscriptionRequestInfo info{};
-        DataSetPtr dataSet{};  // that is routed or opened, or whose handle a resubscription names
-        uint64_t attempt = 0;
-
-        std::shared_ptr<const EndpointChoices> choices{};  // none: nothing has been tried yet
-        std::optional<ConnectionContext> connection{};
-        bool isBound = false;  // to that connection, by the caller
-        std::shared_ptr<const RouterIds> offered{};
-
-        bool isWanted() const;
-        bool mayTryAgain() const { return !isBound && !subscription->terminateOnFailover; }
-    };
-    using Requests = std::vector<Request>;
-    using Group = std::span<Request* const>;
+    using Request = SubscriptionRequests::Request;
+    using Requests = SubscriptionRequests::Requests;
+    using FollowUps = SubscriptionRequests::FollowUps;
+    using enum SubscriptionRequests::CloseMethod;
 
     // Data sets by their subscription, in the order in which these were met.
     class DataSetGroups {
@@ -133,27 +114,13 @@ private:
         bool operator()(const auto& a, const auto& b) const { return keyOf(a) == keyOf(b); }
     };
 
-    // ---- Requests
-
-    static Request makeRequest(Bundler::Kind kind, OperationType operation, const SubscriptionPtr& subscription);
-    static Request makeRequest(Bundler::Kind kind, OperationType operation, const DataSetPtr& dataSet);
-
-    // Those with the same kind, operation, service, identity, label and choices, in the order of their topics.
-    static void forEachGroup(Requests* requests, const std::function<void(Group, Bundler::BatchKey)>& send);
-    void addToBundle(Request&& request, RequestContent content, Bundler::BatchKey* key);
-    void flushBundle() { d_outbox.jobs.push_back(d_bundler.flush()); }
-    std::optional<Request> takeRequest(int64_t id, const char* what, int severityIfUnknown = qutl::Severity::ERROR);
     Bundler::ResultCallbacks makeResultCallbacks() const;
 
     // ---- Streams, and the end
 
     void registerDataSet(const DataSetPtr& dataSet, const Stream& stream);
     void unregisterDataSet(const DataSetPtr& dataSet);  // it has no stream then
-    enum CloseMethod { AS_THE_SERVER_PREFERS, BY_REQUEST };
-    void closeStream(const ConnectionContext& connection, int64_t handle, CloseMethod method = AS_THE_SERVER_PREFERS);
-    void closeDataSet(const DataSetPtr& dataSet, CloseMethod method = AS_THE_SERVER_PREFERS);
-    void sendCloses();
-    void sendCloseRequests(std::vector<int64_t> handles, const ConnectionContext& connection);
+    void closeDataSet(const DataSetPtr& dataSet, SubscriptionRequests::CloseMethod method = AS_THE_SERVER_PREFERS);
     void handleDesubscriptionResult(RequestResult::Type type, Outcomes<apimsg::DesubscriptionResult> outcomes);
 
     static void takeIntoUse(const DataSetPtr& dataSet);
@@ -195,28 +162,13 @@ private:
 
     // ---- The legacy road
 
-    std::optional<ConnectionContext> connectionForService(const ServiceImpl& service,
-                                                          const UserHandleImpl* identity) const;
     void sendLegacySubscriptionRequests(Requests requests);
     void handleSubscriptionResult(RequestResult::Type type, Outcomes<apimsg::SubscriptionResult> outcomes);
     void applySubscriptionResult(const Request& request, const apimsg::SubscriptionResult& result);
-    void sendResubscriptionRequests(Requests requests);
     void handleResubscriptionResult(RequestResult::Type type, Outcomes<apimsg::ResubscriptionResult> outcomes);
     void applyResubscriptionResult(const Request& request, const apimsg::ResubscriptionResult& result);
 
     // ---- The routed road
-
-    // What results leave to be sent, by what is not to be tried again.
-    struct FollowUps {
-        Requests withoutDomain, asBefore, withoutGoneRouters, withoutEndpoint, withoutResolver, opens;
-    };
-    void send(FollowUps* followUps);
-    void sendAgain(Requests requests, const std::function<void(EndpointChoices*, const Request&)>& eliminate);
-    void sendRoutableRequests(Requests requests);  // or lets them wait
-    void sendRoutableGroup(Group group, Bundler::BatchKey key);
-    void addWaitingRequests(Group group);
-    void sendOpenRequests(Requests requests);
-    static EndpointChoices choicesOf(const Request& request);
 
     void handleResolveAndRouteResult(RequestResult::Type type, Outcomes<apimsg::ResolveAndRouteResult> outcomes);
     void applyResolution(const Request& request, const apimsg::TopicRouting& routing, FollowUps* followUps);
@@ -230,13 +182,7 @@ private:
     static void startUpdate(std::span<const DataSetPtr> replaced, OngoingUpdateType type, const DataSets& successors);
     DataSets takeOver(const DataSetPtr& successor);  // those that it replaces
 
-    std::optional<ConnectionContext> selectDataSetConnection(const DataSetInfo& dataSet,
-                                                             const std::optional<apimsg::RouteSuccess>& route,
-                                                             std::span<const std::string> reachable,
-                                                             const EndpointChoice* choice = nullptr) const;
-    bool hasMoreToOffer(const Request& request) const;
     void failRequest(const Request& request, const SubscriptionFailure& failure);
-    void failSubscriptions(Group group, const SubscriptionFailure& failure);
     void endUpdate(const SubscriptionPtr& subscription, const std::function<bool(const DataSetInfo&)>& isMeant,
                    const SubscriptionFailure& failure);
 
@@ -278,17 +224,13 @@ private:
 
     std::unordered_set<SubscriptionPtr, ById, ById> d_subscriptions;  // until their end
     StreamTable d_streams;
-    std::unordered_map<int64_t, Request> d_requests;  // under way, by the bundler's id
-    Requests d_waitingRequests;
-    size_t d_numWaitingWhenPruned = 0;
-    EndpointSelector d_selector;
 
     // Empty between steps.
     SubscriptionOutbox d_outbox;
     SubscriptionReporter d_reporter;
-    Bundler d_bundler;
-    std::map<std::pair<ConnectionContext, CloseMethod>, std::vector<int64_t>> d_closes;
     Subscriptions d_toReview;
+
+    SubscriptionRequests d_requests;
 };
 
 }  // namespace Tarnwell

@@ -89,7 +89,7 @@ void SubscriptionEngine::processUpdateRoute(const apimsg::UpdateRoute& update, s
         }
         for (const DataSetPtr& dataSet : dataSets) startReroute(&requests, dataSet, REROUTE, target);
     }
-    target ? sendOpenRequests(std::move(requests)) : sendRoutableRequests(std::move(requests));
+    target ? d_requests.sendOpens(std::move(requests)) : d_requests.sendRoutable(std::move(requests));
 }
 
 // ---- New resolutions
@@ -120,11 +120,11 @@ void SubscriptionEngine::processUpdateResolution(const apimsg::UpdateResolution&
             for (const DataSetPtr& dataSet : dataSets) {
                 if (!dataSet->update) dataSet->update = std::make_shared<OngoingUpdate>();
             }
-            routable.push_back(makeRequest(Bundler::RESOLVE_AND_ROUTE, RERESOLVE, subscription));
+            routable.emplace_back(Bundler::RESOLVE_AND_ROUTE, RERESOLVE, subscription);
         }
     }
-    sendOpenRequests(std::move(opens));
-    sendRoutableRequests(std::move(routable));
+    d_requests.sendOpens(std::move(opens));
+    d_requests.sendRoutable(std::move(routable));
 }
 
 void SubscriptionEngine::applyUpdatedResolution(const DataSetGroups::Entry& group,
@@ -147,9 +147,9 @@ void SubscriptionEngine::applyUpdatedResolution(const DataSetGroups::Entry& grou
         const auto dataSet =
             std::make_shared<DataSetInfo>(group.first.get(), replaced.front()->service,
                                           std::make_shared<const std::string>(stream.dataSet.uts.value()));
-        dataSet->connection = selectDataSetConnection(*dataSet, stream.routeResult, reachable);
+        dataSet->connection = d_requests.findConnection(*dataSet, stream.routeResult, reachable);
         (dataSet->connection ? opens : routes)
-            ->push_back(makeRequest(dataSet->connection ? Bundler::OPEN : Bundler::ROUTE, RERESOLVE, dataSet));
+            ->emplace_back(dataSet->connection ? Bundler::OPEN : Bundler::ROUTE, RERESOLVE, dataSet);
         successors.push_back(dataSet);
     }
     startUpdate(replaced, type, successors);

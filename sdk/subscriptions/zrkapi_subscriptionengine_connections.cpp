@@ -12,7 +12,7 @@ using enum OperationType;
 
 void SubscriptionEngine::connectionUp(const ConnectionContext& connection) {
     ZRK_LOG_TO(d_category, DEBUG) << "Connection Up: " << connection;
-    d_selector.connectionUp();
+    d_requests.connectionUp();
     if (d_settings.pointOfPresenceIdMap->findId(connection)) sendPendingRequests();
 }
 
@@ -37,7 +37,7 @@ void SubscriptionEngine::connectionDown(const ConnectionContext& connection) {
             if (target && proxy.isConnected(*target)) moveLegacySubscription(subscription, &legacy);
         }
     }
-    sendRoutableRequests(std::move(routes));
+    d_requests.sendRoutable(std::move(routes));
     sendLegacySubscriptionRequests(std::move(legacy));
 }
 
@@ -76,7 +76,7 @@ SubscriptionEngine::DataSetGroups SubscriptionEngine::collectDataSets(const Conn
 }
 
 void SubscriptionEngine::serviceUp(const ConnectionContext& connection, unsigned serviceCode) {
-    d_selector.serviceUp(serviceCode);
+    d_requests.serviceUp(serviceCode);
     const DataSetGroups groups = collectDataSets(connection, serviceCode);
     for (const auto& [subscription, dataSets] : groups) {
         for (const DataSetPtr& dataSet : dataSets) {
@@ -97,34 +97,22 @@ void SubscriptionEngine::serviceDown(const ConnectionContext& connection, unsign
 
 // A resolver that has gone down won't answer.
 void SubscriptionEngine::failoverResolveAndRoute(const ConnectionContext& connection, unsigned serviceCode) {
-    std::vector<int64_t> ids;
-    for (const auto& [id, request] : d_requests) {
-        if (request.kind == Bundler::RESOLVE_AND_ROUTE && request.connection == connection &&
-            request.choices->resolver.serviceCode == serviceCode) {
-            ids.push_back(id);
-        }
+    for (const Request& request : d_requests.leaveResolver(connection, serviceCode)) {
+        ZRK_LOG_TO(d_category, DEBUG) << "Subscription terminated on failover (CID): "
+                                      << CorrelationIdUtil::print(request.subscription->correlationId)
+                                      << " on ctx: " << connection << " request type: PendingRequest::RESOLVEANDROUTE";
+        terminateOnConnectionDown(request.subscription);
     }
-    std::ranges::sort(ids);
+}
 
-    Requests again;
-    for (const int64_t id : ids) {
-        Request request = std::move(d_requests.extract(id).mapped());
-        if (!request.isWanted()) continue;
-        if (request.subscription->terminateOnFailover) {
-            ZRK_LOG_TO(d_category, DEBUG)
-                << "Subscription terminated on failover (CID): "
-                << CorrelationIdUtil::print(request.subscription->correlationId) << " on ctx: " << connection
-                << " request type: PendingRequest::RESOLVEANDROUTE";
-            terminateOnConnectionDown(request.subscription);
-            continue;
-        }
-        ZRK_LOG_TO(d_category, DEBUG)
-            << "ResolveAndRoute service failover is dropping the request with the bundler id: " << id;
-        request.choices = nullptr;
-        request.isBound = false;
-        again.push_back(std::move(request));
+void SubscriptionEngine::sendPendingRequests(std::optional<unsigned> serviceCode) {
+    ZRK_LOG_TO(d_category, DEBUG) << "sendPendingRequests";
+    for (const Request& request : d_requests.sendWaiting(serviceCode)) {
+        ZRK_LOG_TO(d_category, DEBUG) << "Subscription terminated on failover (CID): "
+                                      << CorrelationIdUtil::print(request.subscription->correlationId)
+                                      << " request type: PendingRequest::RESOLVEANDROUTE";
+        terminateOnConnectionDown(request.subscription);
     }
-    sendRoutableRequests(std::move(again));
 }
 
 // ---- Fail-over
@@ -153,10 +141,10 @@ void SubscriptionEngine::failover(unsigned serviceCode) {
             }
         }
     }
-    sendCloses();
+    d_requests.sendCloses();
     sendLegacySubscriptionRequests(std::move(legacy));
     if (!routes.empty()) ZRK_LOG_TO(d_category, DEBUG) << "Preprocess reroute. Operation type: " << int(FAILOVER);
-    sendRoutableRequests(std::move(routes));
+    d_requests.sendRoutable(std::move(routes));
 }
 
 // The update that was to move them has come to nothing.
@@ -169,7 +157,7 @@ void SubscriptionEngine::catchUpWithFailovers(const Subscriptions& subscriptions
             }
         }
     }
-    sendRoutableRequests(std::move(routes));
+    d_requests.sendRoutable(std::move(routes));
 }
 
 void SubscriptionEngine::moveLegacySubscription(const SubscriptionPtr& subscription, Requests* requests) {
@@ -179,7 +167,7 @@ void SubscriptionEngine::moveLegacySubscription(const SubscriptionPtr& subscript
         closeDataSet(dataSet, BY_REQUEST);
         dataSet->update = std::make_shared<OngoingUpdate>();
     }
-    requests->push_back(makeRequest(Bundler::SUBSCRIPTION, FAILOVER, subscription));
+    requests->emplace_back(Bundler::SUBSCRIPTION, FAILOVER, subscription);
 }
 
 void SubscriptionEngine::startReroute(Requests* requests, const DataSetPtr& dataSet, OperationType operation,
@@ -193,7 +181,7 @@ void SubscriptionEngine::startReroute(Requests* requests, const DataSetPtr& data
     const DataSetPtr successor = dataSet->makeReplacement();
     successor->connection = target;
     startUpdate({&dataSet, 1}, updateTypeFor(operation), {successor});
-    requests->push_back(makeRequest(target ? Bundler::OPEN : Bundler::ROUTE, operation, successor));
+    requests->emplace_back(target ? Bundler::OPEN : Bundler::ROUTE, operation, successor);
 }
 
 }  // namespace Tarnwell

@@ -1,7 +1,6 @@
 // The legacy road: one request on the connection that serves the service, whose answer brings the stream. A
 // resubscription names the stream's handle, and keeps it.
 #include "qenat_print.h"
-#include "zrkapi_labelutil.h"
 #include "zrkapi_subscriptionengine.h"
 
 namespace Tarnwell {
@@ -17,53 +16,18 @@ DataSetPtr makeDataSet(SubscriptionInfo* subscription, const std::string& uts, c
 
 }  // namespace
 
-// A lost connection isn't refused, though the identity has lost its authorization there: the request waits for
-// fail-over.
-std::optional<ConnectionContext> SubscriptionEngine::connectionForService(const ServiceImpl& service,
-                                                                          const UserHandleImpl* identity) const {
-    const auto connection = d_context.serviceConnectionView->getServiceConnection(service);
-    if (!connection) {
-        ZRK_LOG_TO(d_category, INFO) << "No connection found for the specified service: " << service.name.string();
-    } else if (identity && !identity->mayBeUsedOn(*connection) && !identity->authorizedConnections().empty() &&
-               d_context.platformProxy->isConnected(*connection)) {
-        ZRK_LOG_TO(d_category, WARN) << (LogMessage() << "User not authorized for connection: ")
-                                            .addAttribute(LabelUtil::connectionContextLabel(*connection));
-        return std::nullopt;
-    }
-    return connection;
-}
-
 void SubscriptionEngine::sendLegacySubscriptionRequests(Requests requests) {
-    if (requests.empty()) return;
-    Subscriptions withoutConnection;
-    forEachGroup(&requests, [&](Group group, Bundler::BatchKey key) {
-        const auto connection = connectionForService(*group.front()->info.service, key.identity.get());
-        for (Request* const request : group) {
-            SubscriptionInfo& subscription = *request->subscription;
-            subscription.state = std::max(subscription.state, SubscriptionInfo::PENDING);
-            subscription.isLegacy = true;
-            d_reporter.noteSent(subscription, request->info);
-            if (!connection) {
-                withoutConnection.push_back(request->subscription);
-                continue;
-            }
-            subscription.connection = request->connection = connection;
-            RequestContent content{request->info.topic, 0, request->info.service, request->info.requiresResolution()};
-            addToBundle(std::move(*request), std::move(content), &key);
-        }
-    });
-    d_reporter.writeSent();
-
+    const Requests withoutConnection = d_requests.sendLegacy(std::move(requests));
+    if (withoutConnection.empty()) return;
     constexpr const char* text = "No authorized connection to send SubscriptionRequest";
-    if (!withoutConnection.empty()) ZRK_LOG_TO(d_category, WARN) << text;
-    for (const SubscriptionPtr& subscription : withoutConnection) endSubscription(subscription, text);
-    flushBundle();
+    ZRK_LOG_TO(d_category, WARN) << text;
+    for (const Request& request : withoutConnection) endSubscription(request.subscription, text);
 }
 
 void SubscriptionEngine::handleSubscriptionResult(RequestResult::Type type,
                                                   Outcomes<apimsg::SubscriptionResult> outcomes) {
     for (const auto& [id, result] : outcomes) {
-        const std::optional<Request> request = takeRequest(id, "subscription response");
+        const std::optional<Request> request = d_requests.take(id, "subscription response");
         if (!request) continue;
         if (result) {
             applySubscriptionResult(*request, *result);
@@ -81,7 +45,7 @@ void SubscriptionEngine::applySubscriptionResult(const Request& request, const a
     const ConnectionContext& connection = *request.connection;
     const bool isSuccess = result.resultCode.result.value() == 0;
     if (!request.isWanted()) {
-        if (isSuccess) closeStream(connection, result.subscriptionHandle, BY_REQUEST);
+        if (isSuccess) d_requests.close(connection, result.subscriptionHandle, BY_REQUEST);
         return;
     }
     if (!isSuccess) return endSubscription(subscription, result.resultCode);
@@ -90,7 +54,7 @@ void SubscriptionEngine::applySubscriptionResult(const Request& request, const a
     if (isDown && subscription->terminateOnFailover) {
         constexpr const char* text = "Received ROUTE_DOWN for terminateOnFailover subscription.";
         ZRK_LOG_TO(d_category, DEBUG) << text << " topic: " << subscription->topic() << connection;
-        closeStream(connection, result.subscriptionHandle, BY_REQUEST);
+        d_requests.close(connection, result.subscriptionHandle, BY_REQUEST);
         return endSubscription(subscription, text);
     }
 
@@ -114,24 +78,10 @@ void SubscriptionEngine::applySubscriptionResult(const Request& request, const a
 
 // ---- Resubscriptions
 
-void SubscriptionEngine::sendResubscriptionRequests(Requests requests) {
-    forEachGroup(&requests, [&](Group group, Bundler::BatchKey key) {
-        for (Request* const request : group) {
-            d_reporter.noteSent(*request->subscription, request->info);
-            request->connection = request->dataSet->connection;
-            RequestContent content{request->info.topic, request->dataSet->stream->handle, request->info.service,
-                                   request->info.requiresResolution()};
-            addToBundle(std::move(*request), std::move(content), &key);
-        }
-    });
-    d_reporter.writeSent();
-    if (!requests.empty()) flushBundle();
-}
-
 void SubscriptionEngine::handleResubscriptionResult(RequestResult::Type type,
                                                     Outcomes<apimsg::ResubscriptionResult> outcomes) {
     for (const auto& [id, result] : outcomes) {
-        const std::optional<Request> request = takeRequest(id, "resubscription response");
+        const std::optional<Request> request = d_requests.take(id, "resubscription response");
         if (!request) continue;
         const SubscriptionPtr& subscription = request->subscription;
         if (subscription->hasEnded()) {

@@ -4,17 +4,12 @@
 #include <algorithm>
 
 #include "qenat_print.h"
-#include "zrkapi_labelutil.h"
 #include "zrkapi_subscriptionengine.h"
 
 namespace Tarnwell {
 namespace {
 
 using enum OperationType;
-
-bool isAmong(std::span<const std::string> ids, const std::string& id) {
-    return std::ranges::find(ids, id) != ids.end();
-}
 
 // An outcome's selection. A result without one is as good as a final response that leaves the entry out.
 template <int id, class Result>
@@ -27,180 +22,7 @@ RequestResult::Type whyMissing(RequestResult::Type type, const void* result) {
 
 }  // namespace
 
-// ---- Sending
-
-SubscriptionEngine::EndpointChoices SubscriptionEngine::choicesOf(const Request& request) {
-    if (request.choices) return *request.choices;
-    const UserHandleImpl* const identity = request.subscription->identity.get();
-    const ServiceImpl& service = *request.info.service;
-    return {{identity, unsigned(service.subscriberResolutionServiceId.value_or(service.defaultServiceId))},
-            {identity, unsigned(service.defaultServiceId)}};
-}
-
-void SubscriptionEngine::sendRoutableRequests(Requests requests) {
-    forEachGroup(&requests, [&](Group group, Bundler::BatchKey key) { sendRoutableGroup(group, std::move(key)); });
-}
-
-void SubscriptionEngine::sendRoutableGroup(Group group, Bundler::BatchKey key) {
-    const Request& first = *group.front();
-    const auto choices = first.choices ? first.choices : std::make_shared<const EndpointChoices>(choicesOf(first));
-    std::optional<ConnectionContext> connection = first.connection;
-    std::vector<PointOfPresenceId> routeIds;
-    if (first.isBound) {
-        const auto id = d_settings.pointOfPresenceIdMap->findId(*connection);
-        if (!id) return failSubscriptions(group, "No connection to send subscription request");
-        routeIds = {*id};
-    } else {
-        const EndpointSelector::Selection routers = d_selector.select(choices->routers);
-        const auto asked = first.kind == Bundler::ROUTE ? routers : d_selector.select(choices->resolver);
-        if (asked.endpoints.empty() || (routers.endpoints.empty() && !routers.isMorePending)) {
-            return addWaitingRequests(group);
-        }
-        connection = asked.endpoints.front().connection;
-        routeIds = routers.routeIds();
-    }
-
-    const auto offered = std::make_shared<const RouterIds>(std::move(routeIds));
-    for (Request* const request : group) {
-        if (request->kind == Bundler::RESOLVE_AND_ROUTE && request->operation == SUBSCRIBE) {
-            request->subscription->state = SubscriptionInfo::PENDING;
-            request->subscription->connection = connection;
-        }
-        request->choices = choices;
-        request->connection = connection;
-        request->offered = offered;
-        RequestContent content{.text = request->dataSet ? request->dataSet->sharedUts : request->info.topic,
-                               .routerIds = offered};
-        addToBundle(std::move(*request), std::move(content), &key);
-    }
-    ZRK_LOG_TO(d_category, DEBUG)
-        << (LogMessage() << "Send routable request to ").addAttribute(LabelUtil::connectionContextLabel(*connection));
-    flushBundle();
-}
-
-void SubscriptionEngine::addWaitingRequests(Group group) {
-    ZRK_LOG_TO(d_category, DEBUG) << group.size() << " new request(s) now pending. Optype: "
-                                  << qenat::toString(group.front()->operation)
-                                  << " Service: " << group.front()->info.service->name.string();
-    // Nothing may wake them for a long time, while the application subscribes and cancels.
-    if (d_waitingRequests.size() > 2 * d_numWaitingWhenPruned) {
-        std::erase_if(d_waitingRequests, [](const Request& request) { return !request.isWanted(); });
-        d_numWaitingWhenPruned = d_waitingRequests.size();
-    }
-    for (Request* const request : group) d_waitingRequests.emplace_back(std::move(*request)).choices = nullptr;
-}
-
-void SubscriptionEngine::sendPendingRequests(std::optional<unsigned> serviceCode) {
-    ZRK_LOG_TO(d_category, DEBUG) << "sendPendingRequests";
-    const Ref<ServiceImpl> found =
-        serviceCode ? d_settings.serviceManager->findServiceById(int(*serviceCode)) : nullptr;
-    Requests woken;
-    for (Request& request : std::exchange(d_waitingRequests, {})) {
-        if (!request.isWanted()) continue;
-        if (found && request.info.service != found && !request.info.service->ownsServiceId(int(*serviceCode))) {
-            d_waitingRequests.push_back(std::move(request));
-        } else if (request.subscription->terminateOnFailover) {
-            ZRK_LOG_TO(d_category, DEBUG) << "Subscription terminated on failover (CID): "
-                                          << CorrelationIdUtil::print(request.subscription->correlationId)
-                                          << " request type: PendingRequest::RESOLVEANDROUTE";
-            terminateOnConnectionDown(request.subscription);
-        } else {
-            woken.push_back(std::move(request));
-        }
-    }
-    d_numWaitingWhenPruned = d_waitingRequests.size();
-    forEachGroup(&woken, [&](Group group, Bundler::BatchKey key) {
-        const bool isRoute = group.front()->kind == Bundler::ROUTE;
-        ZRK_LOG_TO(d_category, DEBUG) << (isRoute ? "Resending routeRequest" : "Resending resolveAndRouteRequest");
-        sendRoutableGroup(group, std::move(key));
-    });
-}
-
-void SubscriptionEngine::sendOpenRequests(Requests requests) {
-    std::erase_if(requests, [](const Request& request) { return !request.isWanted(); });
-    forEachGroup(&requests, [&](Group group, Bundler::BatchKey key) {
-        for (Request* const request : group) {
-            request->kind = Bundler::OPEN;
-            request->connection = request->dataSet->connection;
-            RequestContent content{.text = request->dataSet->sharedUts,
-                                   .disableSubscriptionData = request->subscription->snapshotContext != nullptr};
-            addToBundle(std::move(*request), std::move(content), &key);
-        }
-        flushBundle();
-    });
-}
-
-void SubscriptionEngine::sendAgain(Requests requests,
-                                   const std::function<void(EndpointChoices*, const Request&)>& eliminate) {
-    std::erase_if(requests, [](const Request& request) { return !request.isWanted(); });
-
-    // Those that were sent together go on together.
-    using Origin = std::tuple<std::shared_ptr<const EndpointChoices>, std::optional<ConnectionContext>,
-                              const ServiceImpl*, const UserHandleImpl*>;
-    std::map<Origin, std::shared_ptr<const EndpointChoices>> derived;
-    for (Request& request : requests) {
-        auto& choices = derived[{request.choices, request.connection, request.info.service.get(),
-                                 request.subscription->identity.get()}];
-        if (!choices) {
-            EndpointChoices copy = choicesOf(request);
-            eliminate(&copy, request);
-            choices = std::make_shared<const EndpointChoices>(std::move(copy));
-        }
-        request.choices = choices;
-        request.kind = request.dataSet ? Bundler::ROUTE : Bundler::RESOLVE_AND_ROUTE;
-    }
-    sendRoutableRequests(std::move(requests));
-}
-
-void SubscriptionEngine::send(FollowUps* followUps) {
-    sendAgain(std::move(followUps->withoutDomain), [&](EndpointChoices* choices, const Request& request) {
-        d_selector.eliminateDomain(&choices->routers, *request.connection);
-    });
-    sendAgain(std::move(followUps->asBefore), [](EndpointChoices*, const Request&) {});
-    sendAgain(std::move(followUps->withoutGoneRouters), [&](EndpointChoices* choices, const Request& request) {
-        for (const PointOfPresenceId& id : request.offered->inOrder) {
-            if (!d_settings.pointOfPresenceIdMap->findConnection(id)) d_selector.eliminateRouter(&choices->routers, id);
-        }
-    });
-    sendAgain(std::move(followUps->withoutEndpoint), [&](EndpointChoices* choices, const Request& request) {
-        d_selector.eliminateConnection(&choices->resolver, *request.connection);
-        d_selector.eliminateConnection(&choices->routers, *request.connection);
-    });
-    sendAgain(std::move(followUps->withoutResolver), [&](EndpointChoices* choices, const Request& request) {
-        d_selector.eliminateConnection(&choices->resolver, *request.connection);
-    });
-    sendOpenRequests(std::move(followUps->opens));
-}
-
-// ---- Routes, and failures
-
-std::optional<ConnectionContext> SubscriptionEngine::selectDataSetConnection(
-    const DataSetInfo& dataSet, const std::optional<apimsg::RouteSuccess>& route,
-    std::span<const std::string> reachable, const EndpointChoice* choice) const {
-    const auto about = [&] { return " Topic: " + dataSet.subscription->topic() + " Dataset UTS: " + dataSet.uts(); };
-    if (!route || !route->route) {
-        ZRK_LOG_TO(d_category, DEBUG) << "DataSet contains empty route." << about();
-        return std::nullopt;
-    }
-    const std::string& router = route->route->routerId;
-    if (!isAmong(reachable, router)) {
-        ZRK_LOG_TO(d_category, WARN) << "Suggested DataSet route is not in connectivity. Suggested routedId: " << router
-                                     << about();
-    }
-    auto connection = d_settings.pointOfPresenceIdMap->findConnection(router);
-    // An instance that has left its cluster isn't in that map any more, but may be the only one to choose.
-    if (!connection && choice) connection = d_selector.findConnection(*choice, router);
-    ZRK_LOG_TO(d_category, DEBUG) << (connection ? "DataSet will be opened on " + connection->name()
-                                                 : "Suggested DataSet route is disconnected.")
-                                  << " Suggested routedId: " << router << about();
-    return connection;
-}
-
-bool SubscriptionEngine::hasMoreToOffer(const Request& request) const {
-    return std::ranges::any_of(d_selector.select(request.choices->routers).endpoints, [&](const EndpointKey& endpoint) {
-        return !isAmong(request.offered->inOrder, endpoint.id);
-    });
-}
+// ---- Failures
 
 void SubscriptionEngine::failRequest(const Request& request, const SubscriptionFailure& failure) {
     if (request.operation == REROUTE) {
@@ -212,10 +34,6 @@ void SubscriptionEngine::failRequest(const Request& request, const SubscriptionF
     } else {
         endSubscription(request.subscription, failure);
     }
-}
-
-void SubscriptionEngine::failSubscriptions(Group group, const SubscriptionFailure& failure) {
-    for (const Request* const request : group) failRequest(*request, failure);
 }
 
 // The data sets stay on their streams. If one has lost that meanwhile, nothing will give it another.
@@ -238,7 +56,7 @@ void SubscriptionEngine::handleResolveAndRouteResult(RequestResult::Type type,
     FollowUps followUps;
     followUps.opens.reserve(outcomes.size());
     for (const auto& [id, result] : outcomes) {
-        std::optional<Request> request = takeRequest(id, "resolve and route response", qutl::Severity::DEBUG);
+        std::optional<Request> request = d_requests.take(id, "resolve and route response", qutl::Severity::DEBUG);
         if (!request || !request->isWanted()) continue;
 
         const RequestResult::Type why = whyMissing(type, result);
@@ -269,7 +87,7 @@ void SubscriptionEngine::handleResolveAndRouteResult(RequestResult::Type type,
     log(followUps.asBefore, "Re-routing data sets without elimination");
     log(followUps.withoutEndpoint, "Retrying ResolveAndRoute request with elimination");
     log(followUps.withoutResolver, "Retrying ResolveAndRoute request with only send handle elimination");
-    send(&followUps);
+    d_requests.send(&followUps);
 }
 
 void SubscriptionEngine::applyResolution(const Request& request, const apimsg::TopicRouting& routing,
@@ -292,8 +110,8 @@ void SubscriptionEngine::applyResolution(const Request& request, const apimsg::T
     for (const apimsg::RoutedStream& stream : routing.routedStreamList) {
         const auto dataSet =
             std::make_shared<DataSetInfo>(subscription.get(), request.info, stream.dataSet.uts.value());
-        dataSet->connection =
-            selectDataSetConnection(*dataSet, stream.routeResult, request.offered->inOrder, &request.choices->routers);
+        dataSet->connection = d_requests.findConnection(*dataSet, stream.routeResult, request.offered->inOrder,
+                                                        &request.choices->routers);
         if (!dataSet->connection && !request.mayTryAgain()) return failRequest(request, "Empty route");
         dataSets.push_back(dataSet);
     }
@@ -307,9 +125,9 @@ void SubscriptionEngine::applyResolution(const Request& request, const apimsg::T
 
     for (size_t i = 0; i < dataSets.size(); ++i) {
         const auto& route = routing.routedStreamList[i].routeResult;
-        Requests& next = dataSets[i]->connection                              ? followUps->opens
-                         : (route && route->route) || hasMoreToOffer(request) ? followUps->asBefore
-                                                                              : followUps->withoutDomain;
+        Requests& next = dataSets[i]->connection                                         ? followUps->opens
+                         : (route && route->route) || d_requests.hasMoreToOffer(request) ? followUps->asBefore
+                                                                                         : followUps->withoutDomain;
         Request& followUp = next.emplace_back(request);
         followUp.kind = dataSets[i]->connection ? Bundler::OPEN : Bundler::ROUTE;
         followUp.dataSet = dataSets[i];
@@ -351,7 +169,7 @@ void SubscriptionEngine::handleRouteResult(RequestResult::Type type, Outcomes<ap
     using Choice = apimsg::RouteResultChoice;
     FollowUps followUps;
     for (const auto& [id, result] : outcomes) {
-        std::optional<Request> request = takeRequest(id, "route response");
+        std::optional<Request> request = d_requests.take(id, "route response");
         if (!request || !request->isWanted()) continue;
 
         const RequestResult::Type why = whyMissing(type, result);
@@ -377,20 +195,20 @@ void SubscriptionEngine::handleRouteResult(RequestResult::Type type, Outcomes<ap
     for (const Requests* requests : {&followUps.asBefore, &followUps.withoutGoneRouters, &followUps.withoutEndpoint}) {
         log(*requests, "end point");
     }
-    send(&followUps);
+    d_requests.send(&followUps);
 }
 
 void SubscriptionEngine::applyRoute(Request request, const apimsg::RouteSuccess& route, FollowUps* followUps) {
     DataSetInfo& dataSet = *request.dataSet;
-    const bool wasOffered = route.route && isAmong(request.offered->inOrder, route.route->routerId);
-    auto connection = selectDataSetConnection(dataSet, route, request.offered->inOrder, &request.choices->routers);
+    const bool wasOffered = route.route && request.hasOffered(route.route->routerId);
+    auto connection = d_requests.findConnection(dataSet, route, request.offered->inOrder, &request.choices->routers);
 
     // A server that insists on a router which can't serve would be asked again without end.
     if (connection && !wasOffered && isServiceDown(*dataSet.service, *connection)) connection.reset();
     if (!connection) {
-        Requests& next = wasOffered                ? followUps->withoutGoneRouters
-                         : hasMoreToOffer(request) ? followUps->asBefore
-                                                   : followUps->withoutDomain;
+        Requests& next = wasOffered                           ? followUps->withoutGoneRouters
+                         : d_requests.hasMoreToOffer(request) ? followUps->asBefore
+                                                              : followUps->withoutDomain;
         return next.push_back(std::move(request));
     }
 
@@ -413,7 +231,7 @@ void SubscriptionEngine::handleOpenResult(RequestResult::Type type, Outcomes<api
     FollowUps followUps;
     std::map<OperationType, DataSetGroups> replaced, opened;
     for (const auto& [id, result] : outcomes) {
-        std::optional<Request> request = takeRequest(id, "open result");
+        std::optional<Request> request = d_requests.take(id, "open result");
         if (!request) continue;
 
         const apimsg::Opened* const stream = selection<Choice::opened>(result);
@@ -424,7 +242,7 @@ void SubscriptionEngine::handleOpenResult(RequestResult::Type type, Outcomes<api
             opened[request->operation].add(request->dataSet);
             continue;
         }
-        if (stream) closeStream(*request->connection, stream->streamHandle);
+        if (stream) d_requests.close(*request->connection, stream->streamHandle);
         if (!isWanted) continue;
 
         if (stream) {
@@ -437,7 +255,7 @@ void SubscriptionEngine::handleOpenResult(RequestResult::Type type, Outcomes<api
             handleMissingOpenResult(whyMissing(type, result), std::move(*request), &followUps);
         }
     }
-    send(&followUps);
+    d_requests.send(&followUps);
 
     for (const auto& [operation, groups] : replaced) {
         for (const auto& [subscription, dataSets] : groups) {

@@ -155,20 +155,27 @@ int SubscriptionEngine::subscribeImpl(const SubscriptionListImpl& list, const Re
 void SubscriptionEngine::subscribeOnOpenServices(const Subscriptions& subscriptions,
                                                  const std::optional<ConnectionContext>& connection) {
     const bool hasEndpoints = hasSubscriptionManagementEndpoints();
+    const auto router = connection ? d_settings.pointOfPresenceIdMap->findId(*connection) : std::nullopt;
+    const auto offered = router ? std::make_shared<const RouterIds>(std::vector{*router}) : nullptr;
     Requests routed, legacy;
     (hasEndpoints ? routed : legacy).reserve(subscriptions.size());
     for (const SubscriptionPtr& subscription : subscriptions) {
         if (subscription->hasEnded()) continue;
         // The endpoints may have gone while a template's service was opened. It waits for them: only they serve it.
         if ((hasEndpoints && !subscription->requestInfo.isResolved) || subscription->snapshotContext) {
-            Request& request = routed.emplace_back(makeRequest(Bundler::RESOLVE_AND_ROUTE, SUBSCRIBE, subscription));
+            if (connection && !router) {
+                endSubscription(subscription, "No connection to send subscription request");
+                continue;
+            }
+            Request& request = routed.emplace_back(Bundler::RESOLVE_AND_ROUTE, SUBSCRIBE, subscription);
             request.connection = connection;
             request.isBound = connection.has_value();
+            request.offered = offered;
         } else {
-            legacy.push_back(makeRequest(Bundler::SUBSCRIPTION, SUBSCRIBE, subscription));
+            legacy.emplace_back(Bundler::SUBSCRIPTION, SUBSCRIBE, subscription);
         }
     }
-    sendRoutableRequests(std::move(routed));
+    d_requests.sendRoutable(std::move(routed));
     sendLegacySubscriptionRequests(std::move(legacy));
 }
 
@@ -222,19 +229,19 @@ void SubscriptionEngine::sendQueuedResubscriptions(const Subscriptions& subscrip
         if (!services.find(&oldest)) {
             withoutService[std::string(oldest.serviceName())].push_back(subscription);
         } else if (hasEndpoints && !subscription->requestInfo.isResolved) {
-            routed.push_back(makeRequest(Bundler::RESOLVE_AND_ROUTE, RESUBSCRIBE, subscription));
+            routed.emplace_back(Bundler::RESOLVE_AND_ROUTE, RESUBSCRIBE, subscription);
         } else if (subscription->dataSets.empty()) {
             failResubscription(subscription, "Empty route");  // there is no handle to name
             continue;
         } else if (const DataSetPtr& first = subscription->dataSets.front(); first->stream && !first->update) {
-            legacy.emplace_back(makeRequest(Bundler::RESUBSCRIPTION, RESUBSCRIBE, subscription)).dataSet = first;
+            legacy.emplace_back(Bundler::RESUBSCRIPTION, RESUBSCRIBE, subscription).dataSet = first;
         } else {
             continue;  // until it has a handle that will last
         }
         subscription->isResubscribing = true;
     }
-    sendRoutableRequests(std::move(routed));
-    sendResubscriptionRequests(std::move(legacy));
+    d_requests.sendRoutable(std::move(routed));
+    d_requests.sendResubscriptions(std::move(legacy));
 
     for (auto& [name, group] : withoutService) {
         openService(

@@ -306,18 +306,6 @@ void SubscriptionReporter::publishAdmin() {
 
 // ---- Secure logs
 
-void SubscriptionReporter::noteSent(const SubscriptionInfo& subscription, const SubscriptionRequestInfo& request) {
-    if (!request.service->secureLogger) return;
-    auto sent = std::ranges::find_if(d_sent, [&](const auto& entry) { return entry.first == request.service; });
-    if (sent == d_sent.end()) sent = d_sent.emplace(sent, request.service, "subscription(s) sent:\n");
-    sent->second +=
-        "Correlation ID: " + CorrelationIdUtil::print(subscription.correlationId) + ' ' + *request.topic + '\n';
-}
-
-void SubscriptionReporter::writeSent() {
-    for (auto& [service, text] : std::exchange(d_sent, {})) logSecurely(service, std::move(text));
-}
-
 void SubscriptionReporter::noteCancelled(const SubscriptionInfo& subscription) {
     for (const DataSetPtr& dataSet : subscription.dataSets) {
         if (!dataSet->service->secureLogger || (dataSet->stream && dataSet->stream->handle == 0)) continue;

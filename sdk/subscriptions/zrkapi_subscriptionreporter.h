@@ -71,9 +71,7 @@ public:
 
     void publish();
 
-    // Only for the secure logs of services that have one. What was sent is collected for one record each.
-    void noteSent(const SubscriptionInfo& subscription, const SubscriptionRequestInfo& request);
-    void writeSent();
+    // Only for the secure logs of services that have one.
     void noteCancelled(const SubscriptionInfo& subscription);
 
 private:
@@ -110,7 +108,6 @@ private:
     Ref<SimpleEventList> d_statusEvent, d_adminEvent;  // null without a message
     std::vector<DeliveryChange> d_deliveryChanges;
     std::map<ConnectionContext, SharedText> d_addresses;  // for the messages of one step
-    std::vector<std::pair<Ref<ServiceImpl>, std::string>> d_sent;
 };
 
 }  // namespace Tarnwell

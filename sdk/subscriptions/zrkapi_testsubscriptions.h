@@ -86,7 +86,6 @@ public:
 
     explicit SubscriptionWorld(Road road) : road(road) {
         static const auto& holder = *new auto(std::make_shared<const AdminServiceHolder>());
-        SessionContext context;
         context.adminServiceHolder = holder;
         context.blobBufferFactory = d_factory;
         context.statusPublisher = [this](Ref<EventImpl> event) {
@@ -98,8 +97,9 @@ public:
         context.platformProxy = proxy;
         context.serviceConnectionView = view;
         context.requestProvider = provider;
-        manager = SubscriptionManager::create(context, {"//t/s", "/", false, false, context.statusPublisher, services,
-                                                        availability, d_routerList, d_routerMap});
+        settings = {"//t/s",  "/",          false,        false,      context.statusPublisher,
+                    services, availability, d_routerList, d_routerMap};
+        manager = SubscriptionManager::create(context, settings);
         services->services.set("//t/s", service());
         connect(0), connect(1);
     }
@@ -632,6 +632,8 @@ public:
     bool sendsRecaps = true;                        // right behind the answer to their request
     Lines faults;
     Ref<MessageImpl> lastMessage;
+    SessionContext context;
+    SubscriptionManagerSettings settings;
     std::shared_ptr<SubscriptionManager> manager;
     std::map<int, Ref<RequestTemplateImpl>> templates;
 };
