@@ -120,15 +120,20 @@ void PlatformController::startPlatform(Platform& platform, bool isFromTimer) {
         LockGuard guard(d_mutex);
         if (isFromTimer) platform.timer = NO_TIMER;
         const char* refusal = nullptr;
+        const bool isDouble = findTwin(platform);
         if (platform.state != Platform::IDLE || platform.timer != NO_TIMER) {
             refusal = "Already starting, started or scheduled starting";
         } else if (!platform.isActive) {
             refusal = "Platform is not active.";
+        } else if (isDouble) {
+            refusal = "Another platform is connected to the same server.";
         } else if (d_isStopped) {
             refusal = "Start refused due to stopped controller";
         }
         if (refusal) {
             ZRK_LOG_TO(d_category, DEBUG) << refusal;
+            guard.unlock();
+            if (isDouble) excuseFromStart(platform);
             return;
         }
         platform.state = Platform::BUSY;
@@ -168,12 +173,13 @@ void PlatformController::platformFailed(Platform& platform, int code) {
         platform.state = Platform::IDLE;
         d_endCode = code;
         if (d_isStopped) return;
+        const bool isDouble = findTwin(platform);
         const bool isTriedForever =
             d_settings.autoRestart && (d_settings.numStartAttempts == INT_MAX || (d_isStarted && !d_connected.empty()));
         if (!isTriedForever) ++platform.numFailures;
-        isRetried = platform.isActive && d_settings.autoRestart &&
+        isRetried = platform.isActive && !isDouble && d_settings.autoRestart &&
                     (isTriedForever || platform.numFailures < d_settings.numStartAttempts);
-        if (!isRetried) {
+        if (!isRetried && !isDouble) {
             ZRK_LOG_TO(d_category, WARN) << (LogMessage() << "Platform failed " << platform.numFailures
                                                           << " consecutive connect attempts, stopped trying to "
                                                              "reconnect.")
@@ -186,9 +192,8 @@ void PlatformController::platformFailed(Platform& platform, int code) {
     delayStart(platform);
 }
 
-// Of a session that has started. A server that drops every connection at once isn't asked again without a pause.
+// When its connection has ended after the session's start, or was dropped here.
 void PlatformController::restartPlatform(Platform& platform) {
-    bool isImmediate = false;
     {
         LockGuard guard(d_mutex);
         platform.state = Platform::IDLE;
@@ -197,6 +202,16 @@ void PlatformController::restartPlatform(Platform& platform) {
             ++platform.numFailures;
             return;
         }
+    }
+    startAgain(platform);
+}
+
+// A server that drops every connection at once isn't asked again without a pause.
+void PlatformController::startAgain(Platform& platform) {
+    bool isImmediate = false;
+    {
+        LockGuard guard(d_mutex);
+        if (platform.state != Platform::IDLE || !platform.isActive || findTwin(platform)) return;
         const qors::TimeInterval now = d_timerScheduler->now();
         isImmediate = now >= platform.nextImmediateRestart;
         if (isImmediate) platform.nextImmediateRestart = now + d_settings.reconnectionInterval;
@@ -233,9 +248,13 @@ void PlatformController::onConnectionEvent(Platform& platform, PlatformProxy::Ev
 
 void PlatformController::onConnected(Platform& platform, const ConnectionContext& context) {
     const bool isNamed = d_proxy->getConnectionType(context) == PlatformProxy::NAMED_SERVER;
-    if (isNamed && !acceptPointOfPresence(platform, context)) return d_proxy->stopPlatform(platform.id, true);
     {
         LockGuard guard(d_mutex);
+        if (isNamed && !acceptPointOfPresence(platform, context)) {
+            guard.unlock();
+            excuseFromStart(platform);
+            return d_proxy->stopPlatform(platform.id, true);
+        }
         if (!d_isStarted) ZRK_LOG_TO(d_category, DEBUG) << "First successful connection: " << context;
         platform.state = Platform::CONNECTED;
         platform.connection = context;
@@ -264,20 +283,8 @@ void PlatformController::onConnected(Platform& platform, const ConnectionContext
 
 // False for a connection that leads where another one leads already, or not where the cluster service has said.
 bool PlatformController::acceptPointOfPresence(Platform& platform, const ConnectionContext& context) {
-    const PointOfPresenceId id = d_proxy->getPointOfPresenceId(context);
-    LockGuard guard(d_mutex);
     if (!platform.isActive) return false;
-    const auto twin = std::find_if(d_platforms.begin(), d_platforms.end(), [&](const Platform& other) {
-        return &other != &platform && other.isActive && other.pointOfPresenceId == id;
-    });
-    if (twin != d_platforms.end()) {
-        ZRK_LOG_TO(d_category, INFO) << "Dropping connection to platform " << platform.id
-                                     << " with same point of presence id (" << id << ") as platform " << twin->id;
-        platform.isActive = false;
-        guard.unlock();
-        tellStrategy([&](SessionStartedStrategy& strategy) { strategy.mergePlatforms(platform.id, twin->id); });
-        return false;
-    }
+    const PointOfPresenceId id = d_proxy->getPointOfPresenceId(context);
     if (platform.pointOfPresenceId && platform.pointOfPresenceId != id) {
         ZRK_LOG_TO(d_category, WARN) << "Point of presence id (" << id << ") does not match the id ("
                                      << *platform.pointOfPresenceId
@@ -287,30 +294,80 @@ bool PlatformController::acceptPointOfPresence(Platform& platform, const Connect
         return false;
     }
     platform.pointOfPresenceId = id;
+    if (const Platform* const twin = findTwin(platform)) {
+        ZRK_LOG_TO(d_category, INFO) << "Dropping connection to platform " << platform.id
+                                     << " with same point of presence id (" << id << ") as platform " << twin->id;
+        return false;
+    }
     addSubscriptionRouting(id, context);
     return true;
 }
 
+// The session doesn't wait for a platform whose server is connected already, or is a wrong one.
+void PlatformController::excuseFromStart(const Platform& platform) {
+    tellStrategy([&](SessionStartedStrategy& strategy) {
+        LockGuard guard(d_mutex);
+        const Platform* const twin = findTwin(platform);  // it may have been lost since
+        const bool isConnected = platform.state == Platform::CONNECTED;
+        guard.unlock();
+        if (twin) return strategy.mergePlatforms(platform.id, twin->id);
+        if (!isConnected) strategy.fail(platform.id);
+    });
+}
+
+const PlatformController::Platform* PlatformController::findTwin(const Platform& platform) const {
+    if (!platform.pointOfPresenceId) return nullptr;
+    const auto twin = std::find_if(d_connected.begin(), d_connected.end(), [&](const Platform* other) {
+        return other != &platform && other->pointOfPresenceId == platform.pointOfPresenceId;
+    });
+    return twin == d_connected.end() ? nullptr : *twin;
+}
+
 void PlatformController::onTerminated(Platform& platform, const ConnectionContext& context) {
     bool wasConnected = false, isStarted = false;
+    std::vector<Platform*> released;
     {
         LockGuard guard(d_mutex);
         isStarted = d_isStarted;
         wasConnected = platform.state == Platform::CONNECTED;
         platform.state = Platform::BUSY;
-        if (wasConnected && platform.isActive && platform.pointOfPresenceId) {
-            removeSubscriptionRouting(*platform.pointOfPresenceId, context);
+        if (wasConnected) {
+            if (platform.isActive && platform.pointOfPresenceId) {
+                removeSubscriptionRouting(*platform.pointOfPresenceId, context);
+            }
+            const bool wasPrimary = d_connected.front() == &platform;
+            std::erase(d_connected, &platform);
+            if (wasPrimary && !d_connected.empty()) choosePrimaryConnection();
+            released = releasePlatforms(platform);
         }
-        if (platform.id < d_settings.numConfiguredPlatforms) platform.pointOfPresenceId.reset();
-        const bool wasPrimary = wasConnected && d_connected.front() == &platform;
-        std::erase(d_connected, &platform);
-        if (wasPrimary && !d_connected.empty()) choosePrimaryConnection();
     }
     if (wasConnected) {
         d_statusCallback(context, CONNECTION_DOWN);
         logConnectivity(CONNECTION_DOWN);
     }
-    isStarted ? restartPlatform(platform) : platformFailed(platform, ZRKAPI_ERROR_SERVICE_NOT_FOUND);
+    isStarted || !wasConnected ? restartPlatform(platform) : platformFailed(platform, ZRKAPI_ERROR_SERVICE_NOT_FOUND);
+    for (Platform* other : released) {
+        tellStrategy([&](SessionStartedStrategy& strategy) {
+            SessionStartedStrategy::PlatformState state;
+            if (strategy.platformState(other->id, &state) == 0) return;
+            strategy.addAssociated(platform.id, other->id);
+            strategy.fail(other->id);  // nothing waits for it
+        });
+        startAgain(*other);
+    }
+}
+
+// The others that may be tried again since this one isn't connected any more.
+std::vector<PlatformController::Platform*> PlatformController::releasePlatforms(Platform& lost) {
+    std::vector<Platform*> released;
+    const std::optional<PointOfPresenceId> id = lost.pointOfPresenceId;
+    for (Platform& platform : d_platforms) {
+        const bool isConfigured = platform.id < d_settings.numConfiguredPlatforms;
+        const bool isDouble = id && platform.pointOfPresenceId == id;
+        if (isConfigured && isDouble) platform.pointOfPresenceId.reset();
+        if (d_settings.autoRestart && &platform != &lost && isDouble) released.push_back(&platform);
+    }
+    return released;
 }
 
 void PlatformController::addSubscriptionRouting(const PointOfPresenceId& id, const ConnectionContext& context) {
@@ -421,25 +478,24 @@ void PlatformController::runSetupCallback(int status, const ConnectionContext& c
 void PlatformController::addEndpoint(int masterPlatformId, const ClusterInstance& instance) {
     const Step step(this);
     const ServerAddress address{instance.ipaddress, static_cast<unsigned short>(instance.port)};
-    Platform* platform = nullptr;
+    Platform* platform = nullptr;  // the connected one, where several lead to the instance
     {
         LockGuard guard(d_mutex);
-        const auto known = std::find_if(d_platforms.begin(), d_platforms.end(), [&](const Platform& candidate) {
-            return candidate.pointOfPresenceId == instance.id;
-        });
-        if (known == d_platforms.end()) {
-            platform = &d_platforms.emplace_back(d_proxy->addPlatform(address));
-            platform->pointOfPresenceId = instance.id;
-        } else {
-            platform = &*known;
-            if (platform->state == Platform::CONNECTED && !platform->isActive) {
-                addSubscriptionRouting(instance.id, platform->connection);
+        for (Platform& known : d_platforms) {
+            if (known.pointOfPresenceId != instance.id) continue;
+            if (!platform || known.state == Platform::CONNECTED) platform = &known;
+            if (known.state == Platform::CONNECTED && !known.isActive) {
+                addSubscriptionRouting(instance.id, known.connection);
             }
-            platform->isActive = true;
-            if (d_proxy->setPlatformAddress(platform->id, address) != 0) {
-                ZRK_LOG_TO(d_category, WARN) << "Failed to set address of platform " << platform->id << " to "
+            known.isActive = true;
+            if (d_proxy->setPlatformAddress(known.id, address) != 0) {
+                ZRK_LOG_TO(d_category, WARN) << "Failed to set address of platform " << known.id << " to "
                                              << instance.ipaddress << ':' << instance.port;
             }
+        }
+        if (!platform) {
+            platform = &d_platforms.emplace_back(d_proxy->addPlatform(address));
+            platform->pointOfPresenceId = instance.id;
         }
     }
     if (masterPlatformId >= 0) {

@@ -97,8 +97,10 @@ private:
         int timer = NO_TIMER;                          // of the delayed start
         int numFailures = 0;                           // in a row, since any platform has connected
         qors::TimeInterval nextImmediateRestart;       // not before this time
+        // Of an instance: as announced. Of a configured server: where its connection leads, or has led when it was
+        // dropped as a double.
         std::optional<PointOfPresenceId> pointOfPresenceId;
-        bool isActive = true;  // others are never started: retired, or doubles of another platform
+        bool isActive = true;  // others have been retired, and aren't started
     };
 
     // Whatever can change a platform's state, and tells of it, happens within a step. The last step to end looks
@@ -125,12 +127,17 @@ private:
     void delayStart(Platform& platform);
     void platformFailed(Platform& platform, int code);
     void restartPlatform(Platform& platform);
+    void startAgain(Platform& platform);
     void onConnectionEvent(Platform& platform, PlatformProxy::EventType type, int reason,
                            const ConnectionContext& context);
     void onConnected(Platform& platform, const ConnectionContext& context);
     void onTerminated(Platform& platform, const ConnectionContext& context);
 
-    bool acceptPointOfPresence(Platform& platform, const ConnectionContext& context);
+    bool acceptPointOfPresence(Platform& platform, const ConnectionContext& context) REQUIRES(d_mutex);
+    void excuseFromStart(const Platform& platform);
+    // Another one that is connected to the same server, or null.
+    const Platform* findTwin(const Platform& platform) const REQUIRES(d_mutex);
+    std::vector<Platform*> releasePlatforms(Platform& lost) REQUIRES(d_mutex);
     void addSubscriptionRouting(const PointOfPresenceId& id, const ConnectionContext& context);
     void removeSubscriptionRouting(const PointOfPresenceId& id, const ConnectionContext& context);
     void choosePrimaryConnection() REQUIRES(d_mutex);

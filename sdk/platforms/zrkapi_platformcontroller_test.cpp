@@ -92,6 +92,10 @@ public:
         return d_timerScheduler->numEvents() > 0 || d_proxy->numConnectedPlatforms(&numPlatforms) > 0;
     }
 
+    void leadToOnePlace(std::initializer_list<int> platformIds) {
+        for (const int platformId : platformIds) transport(platformId).properties["ROUTER_ID"] = "router";
+    }
+
     PlatformController::StatusCallback d_onStatus;
     std::function<int()> d_onStarted;  // returns what the session answers
 
@@ -196,7 +200,8 @@ const struct Case {
     std::vector<Script> servers;
     bool autoRestart;
     int numStartAttempts;
-    std::string log;  // the second, what was told, and the platform
+    std::string log;          // the second, what was told, and the platform
+    bool areDoubles = false;  // the first two lead to one server
 } CASES[] = {
     {{"F"}, false, 1, "0 end, 0 not started: 9"},
     {{"F"}, false, 3, "0 end, 0 not started: 9"},
@@ -216,6 +221,12 @@ const struct Case {
     // While another platform is up, there is no limit.
     {{"DF", "C"}, false, 1, "0 up 0, 0 started 0, 0 down 0, 0 up 1"},
     {{"DF", "C"}, true, 1, "0 up 0, 0 started 0, 0 down 0, 0 up 1, 0 failed 0, 3 failed 0, 6 failed 0, 9 failed 0"},
+
+    // A double is tried when the other connection has ended.
+    {{"FC", "DF"}, false, 1, "0 up 1, 0 started 1, 0 down 1, 0 end", true},
+    {{"FC", "DFC"}, true, 1, "0 up 1, 0 started 1, 0 down 1, 0 up 0, 0 failed 1", true},
+    {{"FC", "DC", "C"}, true, 1, "0 up 1, 0 started 1, 0 down 1, 0 up 0, 0 up 2", true},
+    {{"FCD", "DC"}, true, 1, "0 up 1, 0 started 1, 0 down 1, 0 up 0, 0 down 0, 0 up 1", true},
 };
 
 }  // namespace
@@ -223,6 +234,7 @@ const struct Case {
 TEST(PlatformController, connectsAndGivesUp) {
     for (const Case& c : CASES) {
         Simulation simulation(c.servers, c.autoRestart, c.numStartAttempts);
+        if (c.areDoubles) simulation.leadToOnePlace({0, 1});
         EXPECT_EQ(simulation.run(), c.log) << testing::PrintToString(c.servers) << c.autoRestart << c.numStartAttempts;
     }
 }
@@ -231,9 +243,11 @@ TEST(PlatformController, connectsAndGivesUp) {
 TEST(PlatformController, endsOnceWheneverItIsStopped) {
     for (const Case& c : CASES) {
         Simulation undisturbed(c.servers, c.autoRestart, c.numStartAttempts);
+        if (c.areDoubles) undisturbed.leadToOnePlace({0, 1});
         undisturbed.run();
         for (int moment = 0; moment < undisturbed.numMoments(); ++moment) {
             Simulation simulation(c.servers, c.autoRestart, c.numStartAttempts, moment);
+            if (c.areDoubles) simulation.leadToOnePlace({0, 1});
             const std::string log = simulation.run();
             SCOPED_TRACE(testing::PrintToString(c.servers) + " at moment " + std::to_string(moment) + ": " + log);
             if (moment == 0) {
@@ -271,7 +285,7 @@ TEST(PlatformController, takesAFailureWithoutAReasonForAFailure) {
 
 TEST(PlatformController, endsWithItsLastConnectionThoughADoubleNeverFailed) {
     Simulation simulation({"C", "C"}, false, 1);
-    for (const int platformId : {0, 1}) simulation.transport(platformId).properties["ROUTER_ID"] = "router";
+    simulation.leadToOnePlace({0, 1});
     simulation.run();
     simulation.transport(0).report(PlatformTransport::TERMINATED);
     EXPECT_EQ(simulation.resume(), "0 up 0, 0 started 0, 0 down 0, 0 end");
@@ -287,10 +301,29 @@ TEST(PlatformController, makesTheOldestConnectionThePrimaryOne) {
 
 TEST(PlatformController, dropsASecondConnectionToTheSamePlace) {
     Simulation simulation({"C", "C", "C"}, true, 1);
-    for (const int platformId : {0, 1}) simulation.transport(platformId).properties["ROUTER_ID"] = "router";
+    simulation.leadToOnePlace({0, 1});
     EXPECT_EQ(simulation.run(), "0 up 0, 0 started 0, 0 up 2");
     EXPECT_THAT(simulation.pointsOfPresence(), ElementsAre("router"));
     EXPECT_EQ(simulation.transport(1).numStarts, 1);
+}
+
+TEST(PlatformController, startsTheSessionByADoubleOfALostConnection) {
+    Simulation simulation({"CF", "C"}, true, 1);
+    simulation.leadToOnePlace({0, 1});
+    for (const int platformId : {0, 1}) simulation.transport(platformId).properties["CLUSTER_INFO_SUPPORTED"] = "1";
+    EXPECT_EQ(simulation.run(1), "0 up 0");
+    simulation.transport(0).report(PlatformTransport::TERMINATED);
+    EXPECT_EQ(simulation.resume(1), "0 up 0, 0 down 0, 0 up 1, 0 started 1, 0 failed 0");
+}
+
+TEST(PlatformController, prefersAConnectionToAnAnnouncedAddress) {
+    Simulation simulation({"C", "FC", "F"}, true, 1, Simulation::NEVER, 2);
+    for (const int platformId : {0, 1}) {
+        simulation.transport(platformId).properties["CLUSTER_INSTANCE_ID"] = platformId == 0 ? "a" : "b";
+    }
+    simulation.run(1);
+    simulation.controller().addEndpoint(0, {"b", "10.0.0.1", 1});
+    EXPECT_EQ(simulation.resume(5), "0 up 0, 0 started 0, 0 failed 1, 1 failed 2, 3 up 1");
 }
 
 TEST(PlatformController, waitsForWhatTheServerTellsOfItsCluster) {
