@@ -357,15 +357,18 @@ void PlatformController::onTerminated(Platform& platform, const ConnectionContex
     }
 }
 
-// The others that may be tried again since this one isn't connected any more.
+// The others that may be tried again since this one isn't connected any more: its doubles; and when no platform is
+// left, whatever the program has named, though it was retired.
 std::vector<PlatformController::Platform*> PlatformController::releasePlatforms(Platform& lost) {
     std::vector<Platform*> released;
     const std::optional<PointOfPresenceId> id = lost.pointOfPresenceId;
     for (Platform& platform : d_platforms) {
         const bool isConfigured = platform.id < d_settings.numConfiguredPlatforms;
         const bool isDouble = id && platform.pointOfPresenceId == id;
+        const bool isNeeded = isConfigured && !platform.isActive && d_connected.empty();
+        if (isNeeded) platform.isActive = true;
         if (isConfigured && isDouble) platform.pointOfPresenceId.reset();
-        if (d_settings.autoRestart && &platform != &lost && isDouble) released.push_back(&platform);
+        if (d_settings.autoRestart && &platform != &lost && (isDouble || isNeeded)) released.push_back(&platform);
     }
     return released;
 }

@@ -326,6 +326,28 @@ TEST(PlatformController, prefersAConnectionToAnAnnouncedAddress) {
     EXPECT_EQ(simulation.resume(5), "0 up 0, 0 started 0, 0 failed 1, 1 failed 2, 3 up 1");
 }
 
+// Whatever a cluster service has told of them.
+TEST(PlatformController, triesAllConfiguredServersWhenItHasNoConnection) {
+    Simulation simulation({"C", "C"}, true, 1, Simulation::NEVER, 1);
+    simulation.transport(0).properties["CLUSTER_INSTANCE_ID"] = "a";
+    simulation.run(1);
+    simulation.controller().removeEndpoint("a");
+    simulation.transport(0).report(PlatformTransport::TERMINATED);
+    EXPECT_EQ(simulation.resume(1), "0 up 0, 0 started 0, 0 down 0, 0 up 0");
+
+    // It restarts with a new id, and then again.
+    simulation.controller().addEndpoint(0, {"b", "127.0.0.1", 1});
+    simulation.transport(1).properties["CLUSTER_INSTANCE_ID"] = "b";
+    simulation.controller().removeEndpoint("a");
+    simulation.transport(0).report(PlatformTransport::TERMINATED);
+    simulation.resume(1);
+    EXPECT_THAT(simulation.pointsOfPresence(), ElementsAre("b"));
+    for (const int platformId : {0, 1}) simulation.transport(platformId).properties["CLUSTER_INSTANCE_ID"] = "c";
+    simulation.transport(1).report(PlatformTransport::TERMINATED);
+    simulation.resume(5);
+    EXPECT_THAT(simulation.pointsOfPresence(), ElementsAre("c"));
+}
+
 TEST(PlatformController, waitsForWhatTheServerTellsOfItsCluster) {
     for (const bool isEarly : {true, false}) {
         ConnectionContext connection = NO_CONNECTION;
