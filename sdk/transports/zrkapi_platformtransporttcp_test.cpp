@@ -73,6 +73,11 @@ TEST_F(HostName, isLookedUpWhereNobodyWaits) {
     EXPECT_EQ(numQuestions, 1);
 }
 
+TEST_F(HostName, mayBeUnknown) {
+    qavso::HostResolver::setResolveByNameCallback([](auto*, const char*, int, int*) { return 7; });
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(start(300).get(), -1);
+}
+
 TEST_F(HostName, leadsToItsAddressesInTurn) {
     static std::vector<qavso::IPv4Address> answer;
     qavso::HostResolver::setResolveByNameCallback([](auto* addresses, const char*, int, int*) {
