@@ -115,6 +115,7 @@ private:
     Scheduler::Cancel d_cancelCheck GUARDED_BY(d_mutex);
     int64_t d_numBytesRead GUARDED_BY(d_mutex) = 0;  // when the peer was last judged
     int64_t d_numBytesWritten GUARDED_BY(d_mutex) = 0;
+    int64_t d_numBytesAcknowledged GUARDED_BY(d_mutex) = 0;
 };
 
 }  // namespace Tarnwell::apism

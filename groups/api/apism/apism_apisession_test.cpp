@@ -200,19 +200,36 @@ TEST(ApiSession, asksASilentPeerAndThenCloses) {
     EXPECT_EQ(channel.takeWritten().size(), 2 * request.size());
 }
 
+// One end of any pair of sockets: those that aren't TCP don't tell what the peer has acknowledged.
+struct PairedSocket : qavso::InetStreamSocket {
+    using InetStreamSocket::InetStreamSocket;
+    int localAddress(qavso::IPv4Address* address) const override { return *address = {"127.0.0.1", 1}, 0; }
+    int peerAddress(qavso::IPv4Address* address) const override { return *address = {"127.0.0.1", 2}, 0; }
+};
+
 using PooledApiSession = qutl::LoggerManagerTest;
 
-TEST_F(PooledApiSession, takesMoreThanAHeartbeatThatWasWrittenForASignOfLife) {
+TEST_F(PooledApiSession, takesWrittenBytesForASignOfLifeWhereTheyHoldUpTheQuestion) {
     qutl::LoggingAdmin::setDefaultThresholdLevels(0, qutl::Severity::DEBUG, 0, 0);
     qenmt::TimerEventScheduler scheduler;
     ASSERT_EQ(scheduler.start(), 0);
     HandlerFactory sessions([](auto&&...) {});
     ApiPreEstablishedSessionFactory factory(&sessions);  // which writes 24 bytes
-    for (const std::string more : {"", "x"}) {
+    const std::string tooMuch(10'000'000, 'x');          // for the systems of both ends
+    const struct {
+        bool isTcp;
+        std::string more;
+        bool isSignOfLife;
+    } cases[] = {{true, "", false}, {true, "x", false}, {true, tooMuch, true}, {false, "", false}, {false, "x", true}};
+    for (const auto& c : cases) {
         int handles[2];
-        ASSERT_EQ(qavso::SocketImpUtil::socketPair(handles, SOCK_STREAM), 0);
-        std::unique_ptr<qavso::StreamSocket> socket = std::make_unique<qavso::InetStreamSocket>(handles[0]);
+        ASSERT_EQ(c.isTcp ? qavso::SocketImpUtil::socketPair(handles, SOCK_STREAM)
+                          : socketpair(AF_UNIX, SOCK_STREAM, 0, handles),
+                  0);
+        std::unique_ptr<qavso::StreamSocket> socket = std::make_unique<PairedSocket>(handles[0]);
         const qavso::InetStreamSocket silentPeer(handles[1]);
+        qavso::TcpProgress progress;
+        const bool isKnown = qavso::SocketImpUtil::getTcpProgress(&progress, handles[0]) == 0;
         SessionInfo info;
         socket->localAddress(&info.localAddress);
         socket->peerAddress(&info.peerAddress);
@@ -229,14 +246,15 @@ TEST_F(PooledApiSession, takesMoreThanAHeartbeatThatWasWrittenForASignOfLife) {
         ASSERT_EQ(pool.start(), 0);
         ASSERT_EQ(pool.import(&handle, onState, &socket, &factory), 0);
         ApiSession* const session = up.get_future().get();
-        ASSERT_EQ(session->writeBlob(BlobUtil::copyOf(more)), 0);
+        ASSERT_EQ(session->writeBlob(BlobUtil::copyOf(c.more)), 0);
         const qavmt::Channel& channel = static_cast<qavmt::ChannelPoolChannel*>(session->channel())->channel();
-        while (channel.numBytesWritten() < 24 + std::ssize(more)) std::this_thread::yield();
+        while (channel.numBytesWritten() < 24 + std::min<int64_t>(std::ssize(c.more), 1)) std::this_thread::yield();
 
         ASSERT_TRUE(session->setKeepAliveMechanism(AliveCheckConfig{1, 1, 1}, &scheduler));
         isDown.wait();
         const std::vector<std::string> lines = observer->takeLines();
-        EXPECT_THAT(lines, Contains(EndsWith("Channel metrics caused activity")).Times(more.size()));
+        const auto isActivity = [](auto& line) { return line.ends_with("Channel metrics caused activity"); };
+        EXPECT_EQ(std::ranges::any_of(lines, isActivity), isKnown ? c.isSignOfLife : !c.more.empty()) << &c - cases;
         EXPECT_THAT(lines, Contains(StartsWith("WARN Apisession.aliveCheck Alive Request Retries exhausted (2) on [")));
         EXPECT_THAT(lines, Contains(EndsWith(" prev channel state: Open")));
     }

@@ -1,6 +1,8 @@
 #include "qavso_socketimputil.h"
 
 #include <fcntl.h>
+#include <linux/tcp.h>  // tells more than <netinet/tcp.h>, and can't stand beside it
+#include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -177,6 +179,17 @@ int SocketImpUtil::getLocalAddress(IPv4Address* address, int handle, int* errorC
 
 int SocketImpUtil::getPeerAddress(IPv4Address* address, int handle, int* errorCode) {
     return getAddress(::getpeername, address, handle, errorCode);
+}
+
+int SocketImpUtil::getTcpProgress(TcpProgress* progress, int handle, int* errorCode) {
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    const int rc = status(::getsockopt(handle, IPPROTO_TCP, TCP_INFO, &info, &size), errorCode);
+    if (rc < 0) return rc;
+    if (size < offsetof(tcp_info, tcpi_min_rtt)) return SocketStatus::LOCAL_FAILURE;  // an old system
+    *progress = {static_cast<int64_t>(info.tcpi_bytes_acked), info.tcpi_notsent_bytes,
+                 std::min(info.tcpi_last_data_recv, info.tcpi_last_ack_recv)};
+    return 0;
 }
 
 int SocketImpUtil::socketPair(int handles[2], int type, int protocol, int* errorCode) {

@@ -35,6 +35,13 @@ struct IoWaitType {
     enum Enum { READ, WRITE, READ_WRITE };
 };
 
+// How a TCP connection gets on with the peer's system, which may do so long after the peer itself hangs.
+struct TcpProgress {
+    int64_t numBytesAcknowledged;  // since the connection was made
+    int64_t numBytesUnsent;        // that wait in the socket for their first try
+    int64_t quietMs;               // since something has come
+};
+
 struct SocketImpUtil {
     static SocketStatus::Enum mapErrno(int error);
 
@@ -54,6 +61,8 @@ struct SocketImpUtil {
 
     [[nodiscard]] static int getLocalAddress(IPv4Address* address, int handle, int* errorCode = nullptr);
     [[nodiscard]] static int getPeerAddress(IPv4Address* address, int handle, int* errorCode = nullptr);
+
+    [[nodiscard]] static int getTcpProgress(TcpProgress* progress, int handle, int* errorCode = nullptr);
 
     // Two sockets connected over the loopback interface, streams or datagrams; -1 for other types.
     [[nodiscard]] static int socketPair(int handles[2], int type, int protocol = 0, int* errorCode = nullptr);
