@@ -141,6 +141,17 @@ TEST_F(Controller, movesSubscriptionsAndTellsOnlyWhenNoConnectionIsLeft) {
     EXPECT_THAT(told(), ElementsAre(DOWN, UP));
 }
 
+TEST_F(Controller, leavesOutWhatTheSessionHasRegistered) {
+    service->registeredForPublishing = true;
+    controller->addService(service);
+    const ConnectionContext a = connect(0);
+    connect(1);
+    controller->addService(service);
+    lose(a);
+    EXPECT_THAT(told(), IsEmpty());
+    EXPECT_THAT(subscriptions->take(), IsEmpty());
+}
+
 TEST_F(Controller, leavesAServiceThatIsOpenedAgainWhereItIs) {
     const ConnectionContext b = connect(1);
     controller->addService(service);

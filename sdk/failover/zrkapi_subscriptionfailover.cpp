@@ -59,8 +59,8 @@ void SubscriptionFailover::failoverAll(const std::function<Services()>& choose) 
 
 bool SubscriptionFailover::place(const Ref<ServiceImpl>& service) {
     const std::vector<unsigned> codes = ServiceStatusUtil::subscriptionCodes(*service);
-    std::vector<ConnectionContext> usable;
-    if (!codes.empty()) usable = d_settings.serviceAvailabilityMap->getAvailableConnections(codes);
+    if (codes.empty()) return false;
+    const std::vector<ConnectionContext> usable = d_settings.serviceAvailabilityMap->getAvailableConnections(codes);
     if (usable.empty()) {
         if (d_pending.emplace(service.get(), service).second) publish(true, *service, codes);
         return false;

@@ -1,5 +1,6 @@
 // Keeps each service on a connection where it can be subscribed to, and has its subscriptions follow. A service without
-// one is parked, between one "ServiceDown" and one "ServiceUp".
+// one is parked, between one "ServiceDown" and one "ServiceUp". Services that the session has registered are left out:
+// it subscribes to none of them.
 //
 // Any thread may call it, under no manager's lock, once the routing domains and the availability map have the news. It
 // looks at them, decides and publishes under one mutex: so the last call sees the truth, and its message is the last.
