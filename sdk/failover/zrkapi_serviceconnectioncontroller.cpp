@@ -77,16 +77,12 @@ Ref<ServiceImpl> ServiceConnectionController::findService(unsigned serviceCode, 
 // ---- Services
 
 void ServiceConnectionController::addService(const Ref<ServiceImpl>& service) {
-    ServiceConnectionView& view = *d_context.serviceConnectionView;
     LockGuard guard(d_mutex);
     for (const unsigned code : ServiceStatusUtil::requestCodes(*service)) addServiceCode(code);
     const std::set<ConnectionContext>& connections = d_strategy.connections();
-    if (!connections.empty()) {
-        view.addService(*connections.begin(), service);
-        if (connections.contains(*view.getServiceConnection(*service))) return;
-    }
+    if (!connections.empty()) d_context.serviceConnectionView->addService(*connections.begin(), service);
     guard.unlock();
-    d_failover.failover(service);  // only that moves a service, as its subscriptions must follow
+    d_failover.addService(service);  // only that moves a service, as its subscriptions must follow
 }
 
 void ServiceConnectionController::addServiceCodes(const std::vector<unsigned>& serviceCodes) {

@@ -162,6 +162,26 @@ TEST_F(Controller, leavesAServiceThatIsOpenedAgainWhereItIs) {
     EXPECT_THAT(subscriptions->take(), IsEmpty());
 }
 
+TEST_F(Controller, tellsOfAServiceAsOfItsNewestVersionAndMovesTheOthersToo) {
+    const ConnectionContext a = connect(0);
+    controller->addService(service);
+    controller->serviceDown(a, TICKS);
+    const Ref<ServiceImpl> newer = makeService();
+    newer->subscriberResolutionServiceId.reset();
+    controller->addService(newer);
+    services->services.set("//a/b", newer);
+    EXPECT_THAT(told(), ElementsAre(DOWN));
+
+    const ConnectionContext b = connect(1);
+    EXPECT_THAT(told(), ElementsAre("ServiceUp //a/b publishing"));
+    controller->serviceUp(a, TICKS);
+    controller->serviceDown(b, TICKS);
+    for (const auto& version : {service, newer}) EXPECT_EQ(view.getServiceConnection(*version), a);
+    lose(a);
+    lose(b);
+    EXPECT_THAT(told(), ElementsAre("ServiceDown //a/b publishing"));
+}
+
 TEST_F(Controller, ignoresCodesThatNoServiceUsesAndNeverTellsOfTheClusterService) {
     const ConnectionContext a = connect(0);
     controller->serviceDown(a, 7);

@@ -1,76 +1,80 @@
 #include "zrkapi_subscriptionfailover.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "zrkapi_servicestatusutil.h"
 #include "zrkapi_simpleeventlist.h"
 
 namespace Tarnwell {
 
+using qormt::LockGuard;
+
+void SubscriptionFailover::addService(const Ref<ServiceImpl>& service) {
+    const unsigned code = ServiceStatusUtil::publishingCode(*service);
+    if (code == 0 || service->registeredForPublishing) return;
+    const ServiceConnectionView& view = *d_context.serviceConnectionView;
+
+    LockGuard guard(d_mutex);
+    Service& known = d_services[service->name.string()];
+    std::erase_if(known.versions, [&](const Version& version) { return version.service == service.get(); });
+    known.versions.push_back({service.get(), service});
+    const std::optional<ConnectionContext> former = view.getServiceConnection(*service);
+    place(&known, &known.versions.back());
+    const bool hasMoved = view.getServiceConnection(*service) != former;
+    guard.unlock();
+    if (hasMoved) d_settings.subscriptionManager->failover(code);
+}
+
 void SubscriptionFailover::serviceDown(unsigned serviceCode) {
-    const Services services = servicesThatSubscribeBy(serviceCode);
-    failoverAll([&] { return services; });
+    const int id = ServiceStatusUtil::serviceId(serviceCode);
+    failoverAll([id](const ServiceImpl& service, bool) { return service.ownsServiceId(id); });
 }
 
 void SubscriptionFailover::serviceUp(unsigned serviceCode) {
-    const Services services = servicesThatSubscribeBy(serviceCode);
-    failoverAll([&]() REQUIRES(d_mutex) {
-        Services pending;
-        for (const Ref<ServiceImpl>& service : services) {
-            if (d_pending.contains(service.get())) pending.push_back(service);
-        }
-        return pending;
-    });
+    const int id = ServiceStatusUtil::serviceId(serviceCode);
+    failoverAll([id](const ServiceImpl& service, bool isParked) { return isParked && service.ownsServiceId(id); });
 }
 
 void SubscriptionFailover::connectionUp() {
-    failoverAll([&]() REQUIRES(d_mutex) {
-        Services pending;
-        for (const auto& [address, service] : d_pending) pending.push_back(service);
-        return pending;
-    });
+    failoverAll([](const ServiceImpl&, bool isParked) { return isParked; });
 }
 
 void SubscriptionFailover::connectionDown(const ConnectionContext& connection) {
-    failoverAll([&] { return d_context.serviceConnectionView->servicesOnConnection(connection); });
+    const ServiceConnectionView& view = *d_context.serviceConnectionView;
+    failoverAll([&](const ServiceImpl& service, bool) { return view.getServiceConnection(service) == connection; });
 }
 
-void SubscriptionFailover::failover(const Ref<ServiceImpl>& service) {
-    failoverAll([&] { return Services{service}; });
-}
-
-SubscriptionFailover::Services SubscriptionFailover::servicesThatSubscribeBy(unsigned serviceCode) const {
-    const int id = ServiceStatusUtil::serviceId(serviceCode);
-    Services services = d_settings.serviceManager->findAllServicesById(id);
-    std::erase_if(services, [&](const Ref<ServiceImpl>& service) { return !service->ownsServiceId(id); });
-    return services;
-}
-
-void SubscriptionFailover::failoverAll(const std::function<Services()>& choose) {
-    std::vector<unsigned> codes;
-    qormt::LockGuard guard(d_mutex);
-    for (const Ref<ServiceImpl>& service : choose()) {
-        const unsigned code = ServiceStatusUtil::publishingCode(*service);
-        if (code != 0 && place(service)) codes.push_back(code);
+void SubscriptionFailover::failoverAll(const Condition& isConcerned) {
+    std::vector<Ref<ServiceImpl>> locked;  // released after the mutex: others may let them go meanwhile
+    std::set<unsigned> codes;
+    LockGuard guard(d_mutex);
+    for (auto& [name, service] : d_services) {
+        std::erase_if(service.versions,
+                      [&](const Version& version) { return !locked.emplace_back(version.weakRef.lock()); });
+        for (Version& version : service.versions) {
+            if (!isConcerned(*version.service, version.isParked)) continue;
+            place(&service, &version);
+            if (!version.isParked) codes.insert(ServiceStatusUtil::publishingCode(*version.service));
+        }
     }
     guard.unlock();
     for (const unsigned code : codes) d_settings.subscriptionManager->failover(code);
 }
 
-bool SubscriptionFailover::place(const Ref<ServiceImpl>& service) {
-    const std::vector<unsigned> codes = ServiceStatusUtil::subscriptionCodes(*service);
-    if (codes.empty()) return false;
+void SubscriptionFailover::place(Service* service, Version* version) {
+    const Ref<ServiceImpl> placed(version->service);
+    const std::vector<unsigned> codes = ServiceStatusUtil::subscriptionCodes(*placed);
     const std::vector<ConnectionContext> usable = d_settings.serviceAvailabilityMap->getAvailableConnections(codes);
-    if (usable.empty()) {
-        if (d_pending.emplace(service.get(), service).second) publish(true, *service, codes);
-        return false;
-    }
     ServiceConnectionView& view = *d_context.serviceConnectionView;
-    if (std::find(usable.begin(), usable.end(), view.getServiceConnection(*service)) == usable.end()) {
-        view.setServiceConnection(usable.front(), service);
+    if (!usable.empty() && std::ranges::find(usable, view.getServiceConnection(*placed)) == usable.end()) {
+        view.setServiceConnection(usable.front(), placed);
     }
-    if (d_pending.erase(service.get())) publish(false, *service, codes);
-    return true;
+    version->isParked = usable.empty();
+    const bool isNewest = version == &service->versions.back();
+    if (!isNewest || service->isDown == version->isParked) return;
+    service->isDown = version->isParked;
+    publish(service->isDown, *placed, codes);
 }
 
 void SubscriptionFailover::publish(bool isDown, const ServiceImpl& service, std::span<const unsigned> codes) {
