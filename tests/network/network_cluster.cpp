@@ -13,7 +13,7 @@ Settings Cluster::instance(const std::string& id) {
     return settings;
 }
 
-Cluster::Cluster(Server* server) : d_server(*server) {
+Cluster::Cluster(Server* server) : d_server(*server), d_port(server->port()) {
     server->subject<Metadata>().define(definitionOf("apiclstr"));
     server->subject<Streams>().addSource(this);
     server->addCommand("join CLUSTER", "becomes a member of a cluster", [this](std::istream& arguments, std::ostream&) {
@@ -27,7 +27,11 @@ Cluster::Cluster(Server* server) : d_server(*server) {
 }
 
 ClusterInstance Cluster::self() const {
-    return run([&] { return ClusterInstance{d_server.settings().instanceId, "127.0.0.1", d_server.port()}; });
+    return run([&] { return ClusterInstance{d_server.settings().instanceId, "127.0.0.1", d_port}; });
+}
+
+void Cluster::announcePort(int port) {
+    run([&] { d_port = port; });
 }
 
 std::vector<Cluster*> Cluster::members() const {

@@ -47,6 +47,7 @@ public:
     void leave();
 
     ClusterInstance self() const;
+    void announcePort(int port);  // from now on, in place of the server's own
 
     void greetWith(const ClusterInfo& info);       // new subscribers, in place of the truth
     void send(const ClusterUpdate& update) const;  // to this server's subscribers
@@ -61,6 +62,7 @@ private:
 
     Server& d_server;
     std::string d_name;  // empty for none
+    int d_port;
     std::optional<ClusterInfo> d_greeting;
     std::map<int64_t, Stream> d_subscribers;  // by handle
 };

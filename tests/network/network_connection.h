@@ -13,7 +13,7 @@ namespace Tarnwell::network {
 
 // What the server is like towards all its clients.
 struct Settings {
-    int port = 0;  // 0: any that is free
+    int port = 0;  // 0: any that is free, which the server then names
     std::string features = "ALIVE_REQUEST_SUPPORTED: 1\r\n";
     std::string instanceId;  // one that has it is an instance of a cluster, and routes subscriptions
     apism::KeepAlive::Config keepAlive = apism::HeartbeatConfig{30, 0};

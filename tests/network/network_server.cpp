@@ -37,8 +37,9 @@ Server::Server(Settings settings) {
         d_services.tls = std::make_unique<a_ossl::SslStreamSocketFactory>(*tls, &eventManager());
         if (d_services.tls->start() != 0) std::exit(1);
     }
+    if (d_services.scheduler.start() != 0) std::exit(1);
     run([&] {
-        listen();
+        d_services.settings.port = listen(d_services.settings.port);
         servers().push_back(this);
         addOwnCommands();
         addSubjects();
@@ -47,7 +48,7 @@ Server::Server(Settings settings) {
 
 Server::~Server() {
     run([&] {
-        d_listener->close();
+        for (const auto& listener : d_listeners) listener->close();
         while (!d_connections.empty()) onClosed(d_connections.begin()->first);
         std::erase(servers(), this);
         d_lifetime.reset();
@@ -66,20 +67,38 @@ std::vector<Server*> Server::all() {
 
 // ---- Connections
 
-void Server::listen() {
+int Server::listen(int port) {
     qavmt::ListenOptions options;
-    options.serverAddress = {"127.0.0.1", settings().port};
+    options.serverAddress = {"127.0.0.1", port};
     options.backlog = 1000;
     options.socketOptions.reuseAddress = true;
     options.socketOptions.tcpNoDelay = true;
-    d_listener = std::make_shared<qavmt::Listener>(0, options, &eventManager(), &d_door);
+    d_listeners.push_back(std::make_shared<qavmt::Listener>(0, options, &eventManager(), &d_door));
     int errorCode = 0;
-    if (d_listener->open(&errorCode) == 0 && d_services.scheduler.start() == 0) return;
-    std::cerr << "The simulated network can't start on port " << settings().port << ": " << strerror(errorCode) << '\n';
+    if (d_listeners.back()->open(&errorCode) == 0) return d_listeners.back()->localAddress().port();
+    std::cerr << "The simulated network can't start on port " << port << ": " << strerror(errorCode) << '\n';
     std::_Exit(1);
 }
 
-void Server::onAccepted(std::unique_ptr<qavso::StreamSocket> socket) {
+int Server::addPort() {
+    return run([&] { return listen(0); });
+}
+
+void Server::block(int port) {
+    run([&] {
+        d_blockedPorts.insert(port);
+        for (const auto& [number, connection] : d_connections) {
+            if (connection->channel().localAddress().port() == port) connection->channel().close();
+        }
+    });
+}
+
+void Server::unblock(int port) {
+    run([&] { d_blockedPorts.erase(port); });
+}
+
+void Server::onAccepted(int port, std::unique_ptr<qavso::StreamSocket> socket) {
+    if (d_blockedPorts.contains(port)) return;
     const int number = ++d_lastConnection;
     const auto channel =
         std::make_shared<MoodyChannel>(std::move(socket), apiso::Channel::Settings{&eventManager(), receiveBuffers()},
@@ -127,6 +146,13 @@ void Server::behave(const Behaviour& behaviour, int connection) {
 void Server::drop() {
     run([&] {
         for (const Peer& peer : peers()) behave({Behaviour::GONE}, peer.number());
+    });
+}
+
+void Server::restart(const std::string& instanceId) {
+    run([&] {
+        for (const auto& [number, connection] : d_connections) connection->channel().close();
+        d_services.settings.instanceId = instanceId;
     });
 }
 

@@ -14,6 +14,7 @@
 #include <iosfwd>
 #include <list>
 #include <map>
+#include <set>
 #include <typeindex>
 
 #include "network_connection.h"
@@ -56,12 +57,20 @@ public:
     explicit Server(Settings settings = {});
     virtual ~Server();  // closes all connections
 
-    int port() const { return d_listener->localAddress().port(); }
+    int port() const { return settings().port; }
     std::string address() const { return "127.0.0.1:" + std::to_string(port()); }
     const Settings& settings() const { return d_services.settings; }
 
     // Those of this process, which are one network; the oldest first.
     static std::vector<Server*> all();
+
+    // ---- Further ports lead here too, as other names of a host do, or a balancer, or a tunnel.
+
+    int addPort();
+
+    // Drops the connections that have come by this port, and for the time being all that come.
+    void block(int port);
+    void unblock(int port);
 
     // ---- Connections have the numbers 1, 2, 3... in the order in which they come.
 
@@ -69,6 +78,9 @@ public:
     void behave(const Behaviour& behaviour, int connection = 0);
 
     void drop();  // those that have been let in; new ones are welcome
+
+    // All connections end, and the server is another instance of its cluster from now on, or the same.
+    void restart(const std::string& instanceId);
 
     std::vector<Peer> peers() const;  // that have been let in
 
@@ -127,29 +139,30 @@ private:
         Command command;
     };
 
-    void listen();
+    int listen(int port);
     void addOwnCommands();
     void addSubjects();
     Subject& findOrMake(std::type_index kind, const std::function<std::unique_ptr<Subject>()>& make);
     void dispatch(const Packet& packet, int olderThan);
 
-    void onAccepted(std::unique_ptr<qavso::StreamSocket> socket);
+    void onAccepted(int port, std::unique_ptr<qavso::StreamSocket> socket);
     void onClosed(int connection);
 
     Connection::Services d_services;
     // Not a base of the server, whose type changes during its destruction while connections may still come.
     struct Door : qavmt::Listener::Owner {
         explicit Door(Server* server) : d_server_p(server) {}
-        void onAccepted(qavmt::Listener&, std::unique_ptr<qavso::StreamSocket> socket) override {
-            d_server_p->onAccepted(std::move(socket));
+        void onAccepted(qavmt::Listener& listener, std::unique_ptr<qavso::StreamSocket> socket) override {
+            d_server_p->onAccepted(listener.localAddress().port(), std::move(socket));
         }
         void onAcceptFailure(qavmt::Listener& listener, int event, int errorCode) override;
 
         Server* d_server_p;
     } d_door{this};
-    std::shared_ptr<qavmt::Listener> d_listener;
 
     // Of the network's thread.
+    std::vector<std::shared_ptr<qavmt::Listener>> d_listeners;
+    std::set<int> d_blockedPorts;
     Behaviour d_behaviour;
     std::map<int, Behaviour> d_announced;  // of connections to come
     std::map<int, std::shared_ptr<Connection>> d_connections;

@@ -31,11 +31,11 @@ struct Sessions : apism::ApiSessionFactory {
 // Connects, and tells what becomes of it.
 class Client {
 public:
-    explicit Client(const Server& server, int timeoutSecs = 60)
+    explicit Client(int port, int timeoutSecs = 60)
         : d_factory(&d_sessions, KavmuxSessionNegotiator::CLIENT_SIDE, settings(timeoutSecs)) {
         EXPECT_EQ(d_pool.start(), 0);
         qavmt::ConnectOptions options;
-        options.serverEndpoint = qavso::IPv4Address("127.0.0.1", server.port());
+        options.serverEndpoint = qavso::IPv4Address("127.0.0.1", port);
         options.timeout = std::chrono::seconds(60);
         int handle;
         const auto note = [this](int state, int, qavmt::Session*, void*) {
@@ -84,12 +84,12 @@ TEST(Server, treatsEachConnectionAsItIsTold) {
     int number = 0;
     for (const auto& [mood, firstStep, state] : cases) {
         server.behave({mood, firstStep}, ++number);
-        EXPECT_EQ(Client(server, 1).nextState(), state) << mood << " from step " << firstStep;
+        EXPECT_EQ(Client(server.port(), 1).nextState(), state) << mood << " from step " << firstStep;
     }
     EXPECT_TRUE(server.waitForConnections(0));
 
     server.behave({Behaviour::SLOW, 0, std::chrono::milliseconds(1)}, 6);
-    Client slow(server), friendly(server);
+    Client slow(server.port()), friendly(server.port());
     EXPECT_EQ(slow.nextState(), SessionPool::SESSION_UP);
     EXPECT_EQ(friendly.nextState(), SessionPool::SESSION_UP);
     EXPECT_TRUE(server.waitForConnections(2));
@@ -98,18 +98,33 @@ TEST(Server, treatsEachConnectionAsItIsTold) {
 TEST(Server, changesItsMoodWhileItRuns) {
     Server server;
     server.behave({Behaviour::SILENT});
-    Client first(server);
+    Client first(server.port());
     EXPECT_TRUE(server.waitForConnections(1));
     server.behave({Behaviour::FRIENDLY});
     EXPECT_EQ(first.nextState(), SessionPool::SESSION_UP);
 
     server.behave({Behaviour::GONE}, 1);
     EXPECT_EQ(first.nextState(), SessionPool::SESSION_DOWN);
-    Client second(server);
+    Client second(server.port());
     EXPECT_EQ(second.nextState(), SessionPool::SESSION_UP);
     server.behave({Behaviour::HOSTILE});
     EXPECT_EQ(second.nextState(), SessionPool::SESSION_DOWN);
     EXPECT_TRUE(server.waitForConnections(0));
+}
+
+TEST(Server, isReachedByEachOfItsPortsUnlessThatIsBlocked) {
+    Server server;
+    const int second = server.addPort();
+    Client client(server.port()), other(second);
+    EXPECT_EQ(client.nextState(), SessionPool::SESSION_UP);
+    EXPECT_EQ(other.nextState(), SessionPool::SESSION_UP);
+
+    server.block(second);
+    EXPECT_EQ(other.nextState(), SessionPool::SESSION_DOWN);
+    EXPECT_EQ(Client(second).nextState(), SessionPool::CONNECT_ABORTED);
+    EXPECT_TRUE(server.waitForConnections(1));
+    server.unblock(second);
+    EXPECT_EQ(Client(second).nextState(), SessionPool::SESSION_UP);
 }
 
 TEST(Server, givesAPacketToTheNewestHandlerThatWantsIt) {
