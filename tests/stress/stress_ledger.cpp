@@ -175,7 +175,8 @@ const char* Ledger::apply(const kit::Message& message, Operation* operation) {
     operation->hasEnded = role == FINAL || role == END || role == ANY_END;
 
     // A provider's ticks don't tell by which server they come, and one may be behind the other.
-    if (operation->subject < NUM_PROVIDED_TOPICS && message == "SubscriptionStreamsActivated") {
+    const bool isProvided = operation->subject < NUM_PROVIDED_TOPICS;
+    if (message == "DataLoss" || (isProvided && message == "SubscriptionStreamsActivated")) {
         operation->sequences.clear();
     }
     return nullptr;
@@ -185,9 +186,9 @@ const char* Ledger::applyTick(const kit::Message& tick, Operation* operation) {
     const Stamp stamp = stampOf(tick);
     if (stamp.topic != operation->subject) return "A tick under another subscription's id";
     if (zrkapi_Message_recapType(tick.handle()) != ZRKAPI_RECAPTYPE_NONE) return nullptr;
-    if (std::exchange(operation->sequences[stamp.stream], stamp.sequence) >= stamp.sequence) {
-        return "A tick out of order";
-    }
+    const auto [last, isFirst] = operation->sequences.try_emplace(stamp.stream, stamp.sequence);
+    const int64_t step = stamp.sequence - std::exchange(last->second, stamp.sequence);
+    if (!isFirst && step != 1) return step < 1 ? "A tick out of order" : "A tick is missing before this one";
     operation->epoch = std::max(operation->epoch, stamp.epoch);
     return nullptr;
 }

@@ -25,7 +25,7 @@ public:
 
     void tick(int epoch) {
         for (auto& [handle, quotes] : d_quotes) {
-            if (quotes.stream.wantsTicks) quotes.stream.send(quotes.next(MarketData::QUOTE, epoch));
+            if (quotes.stream.wantsTicks) quotes.sendNext(epoch);
         }
     }
 
@@ -35,10 +35,14 @@ private:
         int number;
         int64_t sequence = 0;
 
-        Tick next(int eventId, int epoch) {
+        void sendNext(int epoch) {
+            ++sequence;
+            stream.send(stamped(MarketData::QUOTE, epoch));
+        }
+        Tick stamped(int eventId, int epoch) const {
             Tick tick(eventId);
             tick.add(MarketData::BID, double(numberOfTopic(stream.uts))).add(MarketData::ASK, double(number));
-            return tick.add(MarketData::LAST, double(epoch)).add(MarketData::SEQUENCE, ++sequence);
+            return tick.add(MarketData::LAST, double(epoch)).add(MarketData::SEQUENCE, sequence);
         }
     };
 
@@ -46,11 +50,11 @@ private:
     void start(const Stream& stream) override {
         static int lastNumber = 0;
         Quotes& quotes = d_quotes[stream.handle] = {stream, ++lastNumber};
-        if (stream.wantsTicks) stream.send(quotes.next(MarketData::QUOTE, 0));
+        if (stream.wantsTicks) quotes.sendNext(0);
     }
     void close(const Stream& stream) override { d_quotes.erase(stream.handle); }
     void recap(const Stream& stream) override {
-        stream.send(d_quotes.at(stream.handle).next(MarketData::SOLICITED_RECAP, 0).recap(Tick::SOLICITED));
+        stream.send(d_quotes.at(stream.handle).stamped(MarketData::SOLICITED_RECAP, 0).recap(Tick::SOLICITED));
     }
 
     std::map<int64_t, Quotes> d_quotes;  // by handle

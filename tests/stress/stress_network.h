@@ -14,9 +14,9 @@ namespace Tarnwell::stress {
 // What the four fields of a Quote say here.
 struct Stamp {
     int topic;         // bid
-    int stream;        // ask: within it the sequence rises
+    int stream;        // ask: within it the sequence has no gaps
     int epoch;         // last: the network's, when it was sent
-    int64_t sequence;  // sequence
+    int64_t sequence;  // sequence: a recap has that of the tick before it
 };
 
 // The first few topics are a provider's, all others the servers' own.

@@ -8,8 +8,6 @@ namespace {
 
 constexpr const char* QUOTES = "//zrk/quotes";
 
-std::atomic<int> s_lastNumber;
-
 // At any moment the service or the topic may be gone, and then the library refuses to fill an event.
 void unlessRefused(const std::function<void()>& job) {
     try {
@@ -21,9 +19,12 @@ void unlessRefused(const std::function<void()>& job) {
 }  // namespace
 
 Provider::Provider(Stage* stage)
-    : Client(stage),
-      d_number(++s_lastNumber),
-      d_session(create<zrkapi_ProviderSession>(zrkapi_ProviderSession_create)) {}
+    : Client(stage), d_session(create<zrkapi_ProviderSession>(zrkapi_ProviderSession_create)) {}
+
+int Provider::nextStream() {
+    static std::atomic<int> last;
+    return ++last;
+}
 
 int Provider::startSession(bool isAsync) {
     return isAsync ? WATCHED(zrkapi_ProviderSession_startAsync(d_session))
@@ -125,10 +126,10 @@ void Provider::keepTopic(zrkapi_Message* created) {
 }
 
 void Provider::deleteTopic(int number) {
-    std::unique_lock lock(d_feeds[number].mutex);
-    const kit::Topic kept = d_feeds[number].topic;
-    lock.unlock();
-    zrkapi_Topic* topic = kept;
+    Feed& feed = d_feeds[number];
+    const std::lock_guard lock(feed.mutex);
+    feed.stream = nextStream();  // for the ticks that meet no topic get lost
+    zrkapi_Topic* topic = feed.topic;
     for (int count = anyOf({1, 10}); count > 0; --count) {  // it may have been created as often
         oneIn(2) ? WATCHED(zrkapi_ProviderSession_deleteTopics(d_session, &topic, 1))
                  : WATCHED(zrkapi_ProviderSession_terminateSubscriptionsOnTopics(d_session, &topic, 1, "Deleted"));
@@ -141,12 +142,14 @@ void Provider::publish(int number, bool isRecap, const zrkapi_CorrelationId* rec
     if (!feed.topic) return;
     unlessRefused([&] {
         const kit::Formatter event(zrkapi_Topic_service(feed.topic));
+        int64_t sequence = feed.sequence;
         for (int count = isRecap ? 1 : anyOf({1, 5}); count > 0; --count) {
             isRecap ? event.recap(feed.topic, recapId) : event.message("Quote", feed.topic);
-            event.set("bid", int64_t{number}).set("ask", int64_t{d_number});
-            event.set("last", int64_t{d_stage.network().epoch()}).set("sequence", ++feed.sequence);
+            event.set("bid", int64_t{number}).set("ask", int64_t{feed.stream});
+            event.set("last", int64_t{d_stage.network().epoch()}).set("sequence", isRecap ? sequence : ++sequence);
         }
         WATCHED(zrkapi_ProviderSession_publish(d_session, event));
+        feed.sequence = sequence;
     });
 }
 

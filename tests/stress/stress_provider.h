@@ -16,8 +16,10 @@ private:
     struct Feed {
         std::mutex mutex;  // held while a tick is published, so that ticks leave in the order of their numbers
         kit::Topic topic;
+        int stream = nextStream();  // in its stamps: another one after each deletion
         int64_t sequence = 0;
     };
+    static int nextStream();
 
     zrkapi_AbstractSession* abstract() const override { return zrkapi_ProviderSession_getAbstractSession(d_session); }
     int startSession(bool isAsync) override;
@@ -35,7 +37,6 @@ private:
     void publish(int number, bool isRecap = false, const zrkapi_CorrelationId* recapId = nullptr);
     void respond(const kit::Message& request);
 
-    const int d_number;  // is the stream in its stamps
     std::array<Feed, NUM_PROVIDED_TOPICS> d_feeds;
     zrkapi_ProviderSession* const d_session;
 };
