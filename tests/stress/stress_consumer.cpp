@@ -4,6 +4,11 @@
 #include "stress_watchdog.h"
 
 namespace Tarnwell::stress {
+namespace {
+
+constexpr int NUM_CALM_TOPICS = 10;
+
+}  // namespace
 
 int Consumer::startSession(bool isAsync) {
     return isAsync ? WATCHED(zrkapi_Session_startAsync(d_session)) : WATCHED(zrkapi_Session_start(d_session));
@@ -19,6 +24,18 @@ zrkapi_Event* Consumer::nextEvent(unsigned timeoutMs) {
     zrkapi_Event* event = nullptr;
     kit::require(WATCHED(zrkapi_Session_nextEvent(d_session, &event, timeoutMs)));
     return event;
+}
+
+std::string Consumer::whatIsMissing() {
+    const std::string missing = Client::whatIsMissing();
+    if (!missing.empty() || hasEnded()) return missing;
+    bool hasAll = true;
+    for (int topic = NUM_PROVIDED_TOPICS; topic < NUM_PROVIDED_TOPICS + NUM_CALM_TOPICS; ++topic) {
+        if (d_ledger.hasOpen(SUBSCRIPTION, topic)) continue;
+        subscribeTo({topic}, nullptr, nullptr);
+        hasAll = false;
+    }
+    return hasAll ? "" : "Subscriptions fail though all is calm";
 }
 
 void Consumer::actInOwnWay() {
@@ -51,11 +68,16 @@ void Consumer::request(const Ticket* predecessor) {
 }
 
 void Consumer::subscribe(const Ticket* predecessor) {
-    zrkapi_Identity* const identity = anyIdentity();
+    std::vector<int> topics(anyOf({1, 1, 3}));
+    for (int& topic : topics) topic = below(anyOf({2 * NUM_PROVIDED_TOPICS, 1000}));
+    subscribeTo(topics, anyIdentity(), predecessor);
+}
+
+// The predecessor's id becomes that of the first topic.
+void Consumer::subscribeTo(const std::vector<int>& topics, zrkapi_Identity* identity, const Ticket* predecessor) {
     const kit::SubscriptionList list;
     std::vector<Ticket> tickets;
-    for (int count = anyOf({1, 1, 3}); count > 0; --count) {
-        const int topic = below(anyOf({2 * NUM_PROVIDED_TOPICS, 1000}));
+    for (const int topic : topics) {
         const std::string what = "subscribe to " + topicNamed(topic) + (identity ? " with an identity" : "");
         tickets.push_back(d_ledger.enter(SUBSCRIPTION, what, topic, std::exchange(predecessor, nullptr)));
         list.add(topicNamed(topic), tickets.back().id);

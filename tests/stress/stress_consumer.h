@@ -9,6 +9,8 @@ class Consumer final : public Client {
 public:
     explicit Consumer(Stage* stage) : Client(stage), d_session(create<zrkapi_Session>(zrkapi_Session_create)) {}
 
+    std::string whatIsMissing() override;  // also subscribes to topics that every server has
+
 private:
     zrkapi_AbstractSession* abstract() const override { return zrkapi_Session_getAbstractSession(d_session); }
     int startSession(bool isAsync) override;
@@ -21,6 +23,7 @@ private:
 
     void request(const Ticket* predecessor);
     void subscribe(const Ticket* predecessor);
+    void subscribeTo(const std::vector<int>& topics, zrkapi_Identity* identity, const Ticket* predecessor);
     void resubscribe();
     void takeSnapshots();
 
