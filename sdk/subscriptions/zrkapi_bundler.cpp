@@ -15,14 +15,14 @@ struct Bundler::Sender {
         encode(OPEN, callbacks.open);
         encode(ROUTE, callbacks.route);
 
-        for (auto& [packet, isEncoded, callback] : messages) {
-            if (!isEncoded || !RequestContentUtil::addFeatureUsage(&packet.header, key.featureUsage)) {
-                callback(RequestResult::SEND_FAILURE, {}, {});
-                continue;
-            }
+        for (RequestContentMessage& message : messages) {
+            const auto make = [&](RequestPart* packet) {
+                *packet = std::move(message.packet);
+                return message.isEncoded && RequestContentUtil::addFeatureUsage(&packet->header, key.featureUsage);
+            };
             // It refuses only when the session has stopped.
-            (void)provider->sendRequest(packet.header, packet.payload, CorrelationIdUtil::generate(),
-                                        std::move(callback), {.identity = key.identity, .connection = key.connection});
+            (void)RequestContentUtil::send(provider.get(), make, message.responseCallback,
+                                           {.identity = key.identity, .connection = key.connection});
         }
     }
 

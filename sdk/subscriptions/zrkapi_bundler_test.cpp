@@ -140,5 +140,49 @@ TEST_F(Bundling, AMessageTakesAHundredThousandHandles) {
     EXPECT_EQ(sent<DesubscriptionRequest>(1).subscriptionHandle, std::vector<int64_t>{100'000});
 }
 
+// Memory for payloads, of which one piece is refused.
+struct ScarceFactory : qenbb::BlobBufferFactory {
+    explicit ScarceFactory(int numBefore) : numLeft(numBefore) {}
+    void allocate(qenbb::BlobBuffer* buffer) override {
+        if (numLeft-- == 0) throw std::bad_alloc();
+        pool.allocate(buffer);
+    }
+    int numLeft;
+    qenbb::PooledBlobBufferFactory pool{4096};
+};
+
+TEST_F(Bundling, AnEntryThatFindsNoMemoryFailsAndTheOthersLeave) {
+    for (int numBefore = 0, numFailed = 1; numFailed > 0; ++numBefore) {
+        const auto scarce = std::make_shared<ScarceFactory>(numBefore);
+        const auto ownProvider = std::make_shared<TestRequestProvider>();
+        Bundler own(ownProvider, scarce, callbacks());
+        for (const Bundler::Kind kind : {Bundler::SUBSCRIPTION, Bundler::OPEN, Bundler::ROUTE}) {
+            own.add(kind, {.text = std::make_shared<const std::string>("A"), .routerIds = routers}, {{0, 1}});
+        }
+        numOutcomes.clear();
+        own.flush()();
+        numFailed = int(numOutcomes.size());
+        EXPECT_EQ(numFailed, scarce->numLeft < 0);
+        EXPECT_EQ(ownProvider->numSent(), 3u - numOutcomes.size());
+    }
+    EXPECT_EQ(calls.front(), "SEND_FAILURE 1-");
+}
+
+TEST_F(Bundling, ARequestWhoseSendingThrowsIsTakenBackAndFails) {
+    struct Provider : TestRequestProvider {
+        int send(std::span<const RequestPart> parts, const OwnedCorrelationId& id, ResponseCallback callback,
+                 const RequestSettings& settings) override {
+            (void)TestRequestProvider::send(parts, id, std::move(callback), settings);
+            throw std::bad_alloc();
+        }
+    };
+    const auto throwing = std::make_shared<Provider>();
+    Bundler own(throwing, factory, callbacks());
+    own.add(Bundler::OPEN, {.text = std::make_shared<const std::string>("A")}, {{0, 1}});
+    own.flush()();
+    EXPECT_TRUE(throwing->last().isCancelled);
+    EXPECT_EQ(calls, Calls{"SEND_FAILURE 1-"});
+}
+
 }  // namespace
 }  // namespace Tarnwell

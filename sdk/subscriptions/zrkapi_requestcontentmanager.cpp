@@ -306,23 +306,24 @@ size_t fill(typename Kind<Result>::Request* request, int64_t numBytes, std::span
     return count;
 }
 
+// Takes the group, with which the entries begin, off them message by message.
 template <class Result>
-void encodeGroup(std::vector<RequestContentMessage>* messages, std::span<Entry> group,
+void encodeGroup(std::vector<RequestContentMessage>* messages, std::span<Entry>* entries, size_t groupSize,
                  const ResultCallback<Result>& callback, qenbb::BlobBufferFactory* factory) {
     using K = Kind<Result>;
     typename K::Request emptyRequest;
-    K::start(&emptyRequest, group.front().content);
+    K::start(&emptyRequest, entries->front().content);
     qenbb::Blob emptyPayload(factory);
     (void)SessionUtil::berEncode(&emptyPayload, emptyRequest);  // a failure shows again below
 
-    for (size_t numDone = 0; numDone < group.size();) {
+    for (size_t numDone = 0; numDone < groupSize;) {
         const int firstId = K::matching == Matching::POSITION_IN_BATCH ? int(numDone) : 0;
         typename K::Request request = emptyRequest;
-        const size_t count = fill<Result>(&request, emptyPayload.length(), group.subspan(numDone), firstId);
-        const auto open = std::make_shared<OpenMessage<Result>>(group.subspan(numDone, count), firstId, callback);
-        numDone += count;
+        const size_t count =
+            fill<Result>(&request, emptyPayload.length(), entries->first(groupSize - numDone), firstId);
+        const auto open = std::make_shared<OpenMessage<Result>>(entries->first(count), firstId, callback);
 
-        RequestContentMessage& message = messages->emplace_back();
+        RequestContentMessage message;
         message.isEncoded = RequestContentUtil::encode(&message.packet, K::messageType, request, factory);
         message.responseCallback = std::bind_front(&OpenMessage<Result>::processResponse, open);
         if (message.isEncoded) {
@@ -331,6 +332,9 @@ void encodeGroup(std::vector<RequestContentMessage>* messages, std::span<Entry> 
             ZRK_LOG_TO(category<Result>(), WARN)
                 << "Failed to encode " << K::name << " request (rc=-1) containing:" << open->unansweredTexts();
         }
+        messages->push_back(std::move(message));
+        *entries = entries->subspan(count);
+        numDone += count;
     }
 }
 
@@ -352,12 +356,18 @@ void RequestContentManager<Result>::encode(std::vector<RequestContentMessage>* m
         std::stable_sort(entries.begin(), entries.end(), isBefore);
     }
 
-    for (auto begin = entries.begin(); begin != entries.end();) {
-        const auto end = std::find_if(begin, entries.end(), [&](const Entry& entry) {
-            return K::isInEarlierGroup(begin->content, entry.content);
-        });
-        encodeGroup<Result>(messages, {begin, end}, callback, factory);
-        begin = end;
+    std::span<Entry> rest = entries;  // those without a message
+    try {
+        while (!rest.empty()) {
+            const auto end = std::ranges::find_if(
+                rest, [&](const Entry& entry) { return K::isInEarlierGroup(rest.front().content, entry.content); });
+            encodeGroup<Result>(messages, &rest, size_t(end - rest.begin()), callback, factory);
+        }
+    } catch (const std::exception& exception) {
+        ZRK_LOG_TO(category<Result>(), ERROR) << "Failed to make " << K::name << " requests: " << exception.what();
+        std::vector<ResultIdAndResult<Result>> outcomes;
+        for (const Entry& entry : rest) outcomes.push_back({entry.id, nullptr});
+        callback(RequestResult::SEND_FAILURE, outcomes);
     }
 }
 

@@ -44,9 +44,9 @@ struct RequestContentEntry {
 };
 
 struct RequestContentMessage {
-    RequestPart packet;
-    bool isEncoded;  // if not, the callback is to be given SEND_FAILURE
-    RequestProvider::ResponseCallback responseCallback;
+    RequestPart packet{};
+    bool isEncoded = false;  // if not, the callback is to be given SEND_FAILURE
+    RequestProvider::ResponseCallback responseCallback{};
 };
 
 template <class Result>
@@ -61,7 +61,8 @@ using ResultCallback = std::function<void(RequestResult::Type, std::span<const R
 // The kind is told by the type of its results.
 template <class Result>
 struct RequestContentManager {
-    // Appends the messages. Their response callbacks take no lock, as the calls for one message never overlap.
+    // Appends the messages. Their response callbacks take no lock, as the calls for one message never overlap. Entries
+    // that get no message for lack of memory are reported with SEND_FAILURE.
     static void encode(std::vector<RequestContentMessage>* messages, std::vector<RequestContentEntry> entries,
                        const ResultCallback<Result>& callback, qenbb::BlobBufferFactory* factory);
 };
@@ -76,6 +77,11 @@ struct RequestContentUtil {
                                      qenbb::BlobBufferFactory* factory);
     template <class T>
     [[nodiscard]] static bool decode(T* newMessage, const apimsg::MessageProlog& header, const qenbb::Blob& payload);
+
+    // Makes a request by a function that answers whether that has worked, and sends it. Whatever throws on the way, its
+    // callback gets an outcome: somebody waits for it. Returns what the provider does.
+    static int send(RequestProvider* provider, const auto& make, const RequestProvider::ResponseCallback& callback,
+                    const RequestSettings& settings);
 
     // False where the header has no room for it. An empty text needs none.
     [[nodiscard]] static bool addFeatureUsage(apimsg::MessageProlog* header, std::string featureUsage);
@@ -98,6 +104,20 @@ bool RequestContentUtil::encode(RequestPart* packet, int messageType, const T& v
 template <class T>
 bool RequestContentUtil::decode(T* newMessage, const apimsg::MessageProlog& header, const qenbb::Blob& payload) {
     return !isBer(header) || SessionUtil::berDecodeNew(newMessage, payload) == 0;
+}
+
+int RequestContentUtil::send(RequestProvider* provider, const auto& make,
+                             const RequestProvider::ResponseCallback& callback, const RequestSettings& settings) {
+    const OwnedCorrelationId id = CorrelationIdUtil::generate();
+    try {
+        if (RequestPart packet; make(&packet)) {
+            return provider->sendRequest(packet.header, packet.payload, id, callback, settings);
+        }
+    } catch (const std::exception&) {
+        provider->cancelRequest(id);  // it may have left
+    }
+    callback(RequestResult::SEND_FAILURE, {}, {});
+    return 0;
 }
 
 }  // namespace Tarnwell

@@ -59,14 +59,16 @@ void SubscriptionEngine::sendRecapRequests(std::span<const DataSetPtr> dataSets)
             const apimsg::RecapRequest request{{{handle, {}}}};
             ZRK_LOG_TO(category, TRACE) << "Encoding and sending RecapRequest: " << qenat::printed(request)
                                         << " to context: " << connection;
-            RequestPart packet;
-            if (!RequestContentUtil::encode(&packet, apimsg::MessageType::RECAP_REQUEST, request,
-                                            context.blobBufferFactory.get())) {
+            const auto make = [&](RequestPart* packet) {
+                if (RequestContentUtil::encode(packet, apimsg::MessageType::RECAP_REQUEST, request,
+                                               context.blobBufferFactory.get())) {
+                    return true;
+                }
                 ZRK_LOG_TO(category, WARN) << "Failed to encode recap request for stream handle: " << handle;
-                callback(RequestResult::SEND_FAILURE, {}, {});
-            } else if (context.requestProvider->sendRequest(packet.header, packet.payload,
-                                                            CorrelationIdUtil::generate(), callback,
-                                                            {.connection = connection}) != 0) {
+                return false;
+            };
+            if (RequestContentUtil::send(context.requestProvider.get(), make, callback, {.connection = connection}) !=
+                0) {
                 ZRK_LOG_TO(category, WARN)
                     << "Failed to send recap request for stream handle: " << handle << " to connection: " << connection;
             }
