@@ -61,12 +61,14 @@ LogMessage describeRouteChange(const Blob& payload) {
 
 PlatformConnection::PlatformConnection(int platformId, std::shared_ptr<PlatformTransport> transport,
                                        EventDispatcherImpl* dispatcher, int maxPendingRequests,
-                                       PlatformProxy::MessageHandler messageHandler, int sessionId)
+                                       PlatformProxy::MessageHandler messageHandler, int sessionId,
+                                       std::optional<ServerAddress> configuredAddress)
     : d_platformId(platformId),
       d_transport(std::move(transport)),
       d_dispatcher(dispatcher),
       d_messageHandler(std::move(messageHandler)),
       d_description(d_transport->description()),
+      d_configuredAddress(std::move(configuredAddress)),
       d_limit(d_transport.get(), maxPendingRequests) {
     LoggingUtil::initCategoryHolder(
         &d_category, "zrkapi.session.platformconnection.{" + std::to_string(sessionId) + "}.<" + d_description + '>');
@@ -92,20 +94,40 @@ int PlatformConnection::start(PlatformProxy::EventCallback eventCallback, const 
         return fail(ZRKAPI_ERROR_ILLEGAL_STATE,
                     "start of a PlatformConnection that is in STARTED, STARTING, or STOPPING states.");
     }
+    if (std::exchange(d_isAtAnnouncedAddress, false)) (void)d_transport->setAddress(d_configuredAddress->toString());
     d_eventCallback.swap(eventCallback);
+    d_connectTimeout = connectTimeout;
     d_connectionId = ConnectionContext::nextConnectionId();
     d_state = STARTING;
-    const int rc = d_transport->start(
-        [this, context = connectionContext()](EventType type, int reason) { onTransportEvent(type, reason, context); },
-        [this, context = connectionContext()](const MessageProlog& header, const Blob& payload) {
-            onMessage(header, payload, context);
-        },
-        connectTimeout);
+    const int rc = startTransport();
     if (rc != 0) {
         d_state = FAILED;
         d_changed.broadcast();
     }
     return rc;
+}
+
+int PlatformConnection::startTransport() {
+    return d_transport->start(
+        [this, context = connectionContext()](EventType type, int reason) { onTransportEvent(type, reason, context); },
+        [this, context = connectionContext()](const MessageProlog& header, const Blob& payload) {
+            onMessage(header, payload, context);
+        },
+        d_connectTimeout);
+}
+
+// The second half of an attempt.
+bool PlatformConnection::tryAnnouncedAddress() {
+    if (d_state != STARTING || !d_announcedAddress || std::exchange(d_isAtAnnouncedAddress, true)) return false;
+    return d_transport->setAddress(d_announcedAddress->toString()) == 0 && startTransport() == 0;
+}
+
+int PlatformConnection::setAddress(const ServerAddress& address) {
+    LockGuard guard(d_mutex);
+    if (!d_configuredAddress) return d_transport->setAddress(address.toString());
+    d_announcedAddress.reset();
+    if (address != d_configuredAddress) d_announcedAddress = address;
+    return 0;
 }
 
 void PlatformConnection::stop(bool isAsync) {
@@ -144,6 +166,7 @@ void PlatformConnection::onTransportEvent(EventType type, int reason, const Conn
             connected();
             break;
         case PlatformTransport::FAILED:
+            if (tryAnnouncedAddress()) return;
             d_state = FAILED;
             break;
         case PlatformTransport::TERMINATED:

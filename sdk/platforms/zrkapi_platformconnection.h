@@ -29,9 +29,11 @@ public:
         FAILED
     };
 
-    // The dispatcher outlives the connection, and runs while that does.
+    // The dispatcher outlives the connection, and runs while that does. The address is that of a configured server,
+    // which is always tried first.
     PlatformConnection(int platformId, std::shared_ptr<PlatformTransport> transport, EventDispatcherImpl* dispatcher,
-                       int maxPendingRequests, PlatformProxy::MessageHandler messageHandler, int sessionId);
+                       int maxPendingRequests, PlatformProxy::MessageHandler messageHandler, int sessionId,
+                       std::optional<ServerAddress> configuredAddress = {});
     ~PlatformConnection();
     PlatformConnection(const PlatformConnection&) = delete;
     PlatformConnection& operator=(const PlatformConnection&) = delete;
@@ -52,6 +54,7 @@ public:
     PointOfPresenceId pointOfPresenceId() const;
     PlatformProxy::ConnectionType connectionType() const;
 
+    [[nodiscard]] int setAddress(const ServerAddress& address);
     const std::string& description() const { return d_description; }
     PlatformTransport& transport() const { return *d_transport; }
 
@@ -77,6 +80,8 @@ private:
     using Requests = qencc::ObjectCatalog<RequestRef>;  // null for one that was lately cancelled
     static std::unique_ptr<Requests> makeRequests();
 
+    int startTransport() REQUIRES(d_mutex);
+    bool tryAnnouncedAddress() REQUIRES(d_mutex);
     void onTransportEvent(EventType type, int reason, const ConnectionContext& context);
     void connected() REQUIRES(d_mutex);
     void abortRequests(const ConnectionContext& context);
@@ -101,6 +106,7 @@ private:
     EventDispatcherImpl* const d_dispatcher;
     const PlatformProxy::MessageHandler d_messageHandler;
     const std::string d_description;
+    const std::optional<ServerAddress> d_configuredAddress;
     qutl::ObjectCategory d_category;
 
     // Held while the transport starts, stops and sends requests, so that no request goes out on the next connection.
@@ -110,6 +116,9 @@ private:
     int d_numLosses GUARDED_BY(d_mutex) = 0;
     int d_numReports GUARDED_BY(d_mutex) = 0;  // events that the owner is being told of
     PlatformProxy::EventCallback d_eventCallback GUARDED_BY(d_mutex);
+    qors::TimeInterval d_connectTimeout GUARDED_BY(d_mutex);
+    std::optional<ServerAddress> d_announcedAddress GUARDED_BY(d_mutex);  // of a configured server, if it has another
+    bool d_isAtAnnouncedAddress GUARDED_BY(d_mutex) = false;
     std::atomic<int> d_connectionId = 0;  // of the last start; changes under the mutex
     PointOfPresenceId d_pointOfPresenceId GUARDED_BY(d_mutex);
     PlatformProxy::ConnectionType d_connectionType GUARDED_BY(d_mutex) = PlatformProxy::NEVER_CONNECTED;

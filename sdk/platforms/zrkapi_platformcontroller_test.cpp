@@ -363,6 +363,21 @@ TEST(PlatformController, waitsForWhatTheServerTellsOfItsCluster) {
     }
 }
 
+TEST(PlatformController, triesAConfiguredServerAtItsOwnAddressAndThenAtTheAnnouncedOne) {
+    Simulation simulation({"CFCFFC"}, true, 2);
+    simulation.transport(0).properties["CLUSTER_INSTANCE_ID"] = "a";
+    simulation.run(1);
+    simulation.controller().addEndpoint(0, {"a", "10.0.0.1", 1});
+    simulation.transport(0).report(PlatformTransport::TERMINATED);
+    EXPECT_EQ(simulation.resume(1), "0 up 0, 0 started 0, 0 down 0, 0 up 0");
+    EXPECT_EQ(simulation.transport(0).address, "10.0.0.1:1");
+    EXPECT_EQ(simulation.primary(), "host0:8194");
+
+    simulation.transport(0).report(PlatformTransport::TERMINATED);
+    EXPECT_EQ(simulation.resume(), "0 up 0, 0 started 0, 0 down 0, 0 up 0, 0 down 0, 3 failed 0, 6 up 0");
+    EXPECT_EQ(simulation.transport(0).address, "host0:8194");
+}
+
 TEST(PlatformController, connectsToTheInstancesOfACluster) {
     Simulation simulation({"C", "C", "C"}, true, 1, Simulation::NEVER, 1);
     simulation.transport(0).properties["CLUSTER_INSTANCE_ID"] = "a";

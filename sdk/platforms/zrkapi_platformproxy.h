@@ -44,8 +44,10 @@ public:
 
     // ---- Platforms. Their ids are 0, 1, 2 and so on.
 
-    virtual int addPlatform(const ServerAddress& address) = 0;                                       // its id
-    [[nodiscard]] virtual int setPlatformAddress(int platformId, const ServerAddress& address) = 0;  // 0 or -1
+    virtual int addPlatform(const ServerAddress& address) = 0;  // its id
+    // For the next start: 0 or -1. A configured server keeps its own address, and is tried at this one when it doesn't
+    // answer there.
+    [[nodiscard]] virtual int setPlatformAddress(int platformId, const ServerAddress& address) = 0;
     virtual std::vector<int> platformIds() const = 0;
     virtual int numPlatforms() const = 0;
     virtual ConnectionContext connectionContext(int platformId) const = 0;  // of its last start, or NO_CONNECTION

@@ -57,14 +57,16 @@ PlatformProxyImpl::PlatformProxyImpl(const PlatformProxyConfig& config,
       d_dispatcher(std::move(dispatcher)),
       d_transportManager(std::move(transportManager)) {
     LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.platformproxyimpl", d_sessionId);
-    for (const ServerAddress& address : config.serverAddresses) PlatformProxyImpl::addPlatform(address);
+    for (const ServerAddress& address : config.serverAddresses) add(address, true);
 }
 
 PlatformProxyImpl::~PlatformProxyImpl() { PlatformProxyImpl::stop(false); }
 
 // ---- Platforms
 
-int PlatformProxyImpl::addPlatform(const ServerAddress& address) {
+int PlatformProxyImpl::addPlatform(const ServerAddress& address) { return add(address, false); }
+
+int PlatformProxyImpl::add(const ServerAddress& address, bool isConfigured) {
     LockGuard guard(d_mutex);
     const int id = int(d_connections.size());
     std::shared_ptr<PlatformTransport> transport;
@@ -72,14 +74,15 @@ int PlatformProxyImpl::addPlatform(const ServerAddress& address) {
         transport = std::make_shared<MissingTransport>(address, rc);
     }
     d_connections.push_back(std::make_unique<PlatformConnection>(id, std::move(transport), d_dispatcher.get(),
-                                                                 d_maxPendingRequests, d_messageHandler, d_sessionId));
+                                                                 d_maxPendingRequests, d_messageHandler, d_sessionId,
+                                                                 isConfigured ? std::optional(address) : std::nullopt));
     if (size_t(id) < d_firstConnections.size()) d_firstConnections[id] = d_connections.back().get();
     return id;
 }
 
 int PlatformProxyImpl::setPlatformAddress(int platformId, const ServerAddress& address) {
     PlatformConnection* const connection = findPlatform(platformId);
-    return connection ? connection->transport().setAddress(address.toString()) : -1;
+    return connection ? connection->setAddress(address) : -1;
 }
 
 std::vector<PlatformConnection*> PlatformProxyImpl::connections() const {

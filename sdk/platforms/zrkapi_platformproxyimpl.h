@@ -51,6 +51,8 @@ public:
     std::optional<EncryptionInfo> getSessionInfo(const ConnectionContext& context) const override;
 
 private:
+    int add(const ServerAddress& address, bool isConfigured);
+
     // Connections stay where they are until the proxy is destroyed, so that they are used without the lock.
     std::vector<PlatformConnection*> connections() const;
     PlatformConnection* findPlatform(int platformId) const;                      // null: there is none
