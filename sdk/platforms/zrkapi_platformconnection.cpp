@@ -67,8 +67,8 @@ PlatformConnection::PlatformConnection(int platformId, std::shared_ptr<PlatformT
       d_transport(std::move(transport)),
       d_dispatcher(dispatcher),
       d_messageHandler(std::move(messageHandler)),
-      d_description(d_transport->description()),
       d_configuredAddress(std::move(configuredAddress)),
+      d_description(d_transport->description()),
       d_limit(d_transport.get(), maxPendingRequests) {
     LoggingUtil::initCategoryHolder(
         &d_category, "zrkapi.session.platformconnection.{" + std::to_string(sessionId) + "}.<" + d_description + '>');
@@ -94,6 +94,7 @@ int PlatformConnection::start(PlatformProxy::EventCallback eventCallback, const 
         return fail(ZRKAPI_ERROR_ILLEGAL_STATE,
                     "start of a PlatformConnection that is in STARTED, STARTING, or STOPPING states.");
     }
+    if (!d_configuredAddress) d_description = d_transport->description();
     if (std::exchange(d_isAtAnnouncedAddress, false)) (void)d_transport->setAddress(d_configuredAddress->toString());
     d_eventCallback.swap(eventCallback);
     d_connectTimeout = connectTimeout;
@@ -215,6 +216,11 @@ void PlatformConnection::abortRequests(const ConnectionContext& context) {
             << (LogMessage() << context << " X-- request aborted").addAttribute("RequestId", requestId);
         request->callback(RequestResult::IO_ERROR, MessageProlog(), Blob(), requestId, context);
     }
+}
+
+std::string PlatformConnection::description() const {
+    LockGuard guard(d_mutex);
+    return d_description;
 }
 
 PointOfPresenceId PlatformConnection::pointOfPresenceId() const {

@@ -55,7 +55,7 @@ public:
     PlatformProxy::ConnectionType connectionType() const;
 
     [[nodiscard]] int setAddress(const ServerAddress& address);
-    const std::string& description() const { return d_description; }
+    std::string description() const;
     PlatformTransport& transport() const { return *d_transport; }
 
     // Where a context is given, these answer for that connection only, or for whichever it is with PRIMARY_CONNECTION.
@@ -105,7 +105,6 @@ private:
     const std::shared_ptr<PlatformTransport> d_transport;
     EventDispatcherImpl* const d_dispatcher;
     const PlatformProxy::MessageHandler d_messageHandler;
-    const std::string d_description;
     const std::optional<ServerAddress> d_configuredAddress;
     qutl::ObjectCategory d_category;
 
@@ -115,6 +114,7 @@ private:
     State d_state GUARDED_BY(d_mutex) = IDLE;
     int d_numLosses GUARDED_BY(d_mutex) = 0;
     int d_numReports GUARDED_BY(d_mutex) = 0;  // events that the owner is being told of
+    std::string d_description GUARDED_BY(d_mutex);
     PlatformProxy::EventCallback d_eventCallback GUARDED_BY(d_mutex);
     qors::TimeInterval d_connectTimeout GUARDED_BY(d_mutex);
     std::optional<ServerAddress> d_announcedAddress GUARDED_BY(d_mutex);  // of a configured server, if it has another

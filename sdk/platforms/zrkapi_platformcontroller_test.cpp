@@ -104,6 +104,7 @@ public:
     PlatformController& controller() { return *d_controller; }
     TestTransport& transport(int platformId) { return *d_transports[platformId]; }
     std::vector<PointOfPresenceId> pointsOfPresence() const { return *d_list->list(); }
+    std::string nameOf(int platformId) const { return d_proxy->transportDescription({platformId, 0}); }
     std::string primary() const { return d_proxy->transportDescription(PRIMARY_CONNECTION); }
 
 private:
@@ -391,11 +392,17 @@ TEST(PlatformController, connectsToTheInstancesOfACluster) {
     EXPECT_EQ(simulation.transport(1).address, "127.0.0.2:4464");
     EXPECT_THAT(simulation.pointsOfPresence(), UnorderedElementsAre("a", "b"));
 
+    controller.addEndpoint(-1, {"b", "127.0.0.3", 1});
+    EXPECT_EQ(simulation.nameOf(1), "127.0.0.2:4464");  // the connection still leads there
+    simulation.transport(1).report(PlatformTransport::TERMINATED);
+    simulation.resume();
+    EXPECT_EQ(simulation.nameOf(1), "127.0.0.3:1");
+
     controller.removeEndpoint("b");
     EXPECT_THAT(simulation.pointsOfPresence(), ElementsAre("a"));
     simulation.transport(1).report(PlatformTransport::TERMINATED);
     simulation.resume();
-    EXPECT_EQ(simulation.transport(1).numStarts, 1);
+    EXPECT_EQ(simulation.transport(1).numStarts, 2);
     controller.addEndpoint(0, {"b", "127.0.0.4", 1});
     simulation.resume();
     EXPECT_EQ(simulation.transport(1).address, "127.0.0.4:1");

@@ -97,7 +97,8 @@ public:
     // Grows when a connection ends with either of these, before they are no longer told of.
     virtual int numLosses() const = 0;
 
-    // The server's address as the session was given it, also when the connection has ended. So are the next two.
+    // A configured server as the program has named it, wherever the connection leads; an instance by the address that
+    // it leads to. Also when the connection has ended; so are the next two.
     virtual std::string transportDescription(const ConnectionContext& context) const = 0;
     virtual PointOfPresenceId getPointOfPresenceId(const ConnectionContext& context) const = 0;
     virtual ConnectionType getConnectionType(const ConnectionContext& context) const = 0;
