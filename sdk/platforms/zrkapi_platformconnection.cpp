@@ -10,6 +10,7 @@
 #include "qorma_stdallocator.h"
 #include "qormt_spinninglockguard.h"
 #include "zrkapi_errorutil.h"
+#include "zrkapi_export.h"
 #include "zrkapi_loggingutil.h"
 #include "zrkapi_logmessage.h"
 
@@ -108,13 +109,15 @@ int PlatformConnection::start(PlatformProxy::EventCallback eventCallback, const 
     return rc;
 }
 
+// What throws, for want of memory, is a start that has failed.
 int PlatformConnection::startTransport() {
-    return d_transport->start(
-        [this, context = connectionContext()](EventType type, int reason) { onTransportEvent(type, reason, context); },
-        [this, context = connectionContext()](const MessageProlog& header, const Blob& payload) {
-            onMessage(header, payload, context);
-        },
-        d_connectTimeout);
+    return exported([&]() REQUIRES(d_mutex) {
+        const ConnectionContext context = connectionContext();
+        return d_transport->start(
+            [this, context](EventType type, int reason) { onTransportEvent(type, reason, context); },
+            [this, context](const MessageProlog& header, const Blob& payload) { onMessage(header, payload, context); },
+            d_connectTimeout);
+    });
 }
 
 // The second half of an attempt.

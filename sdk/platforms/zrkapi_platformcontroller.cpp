@@ -5,6 +5,7 @@
 #include <ostream>
 #include <utility>
 
+#include "zrkapi_export.h"
 #include "zrkapi_loggingutil.h"
 #include "zrkapi_logmessage.h"
 
@@ -106,12 +107,11 @@ void PlatformController::tellStrategy(Event event) {
 // ---- Attempts to connect
 
 void PlatformController::startAllPlatforms() {
-    std::vector<Platform*> platforms;
-    {
+    const auto find = [this](size_t index) {
         LockGuard guard(d_mutex);
-        for (Platform& platform : d_platforms) platforms.push_back(&platform);
-    }
-    for (Platform* platform : platforms) startPlatform(*platform, false);
+        return index < d_platforms.size() ? &d_platforms[index] : nullptr;
+    };
+    for (size_t index = 0; Platform* const platform = find(index); ++index) startPlatform(*platform, false);
 }
 
 void PlatformController::startPlatform(Platform& platform, bool isFromTimer) {
@@ -137,13 +137,15 @@ void PlatformController::startPlatform(Platform& platform, bool isFromTimer) {
             return;
         }
         platform.state = Platform::BUSY;
-        const int rc = d_proxy->startPlatform(
-            platform.id,
-            [weak = weak_from_this(), &platform](PlatformProxy::EventType type, int code,
-                                                 const ConnectionContext& context) {
-                if (const auto self = weak.lock()) self->onConnectionEvent(platform, type, code, context);
-            },
-            d_settings.connectTimeout);
+        const int rc = exported([&] {  // without memory it fails, too
+            return d_proxy->startPlatform(
+                platform.id,
+                [weak = weak_from_this(), &platform](PlatformProxy::EventType type, int code,
+                                                     const ConnectionContext& context) {
+                    if (const auto self = weak.lock()) self->onConnectionEvent(platform, type, code, context);
+                },
+                d_settings.connectTimeout);
+        });
         if (rc == 0) return;
         ZRK_LOG_TO(d_category, DEBUG)
             << aboutPlatform("Failed to start platform", platform.id).addAttribute("ResultCode", rc);

@@ -284,6 +284,14 @@ TEST(PlatformController, takesAFailureWithoutAReasonForAFailure) {
     EXPECT_EQ(simulation.resume(), "0 end, 0 not started: " + std::to_string(ZRKAPI_ERROR_IO_ERROR));
 }
 
+TEST(PlatformController, takesALackOfMemoryForAFailure) {
+    Simulation simulation({"C"}, true, 2);
+    simulation.transport(0).hasMemory = false;
+    EXPECT_EQ(simulation.run(1), "0 failed 0");
+    simulation.transport(0).hasMemory = true;
+    EXPECT_EQ(simulation.resume(), "0 failed 0, 3 up 0, 3 started 0");
+}
+
 TEST(PlatformController, endsWithItsLastConnectionThoughADoubleNeverFailed) {
     Simulation simulation({"C", "C"}, false, 1);
     simulation.leadToOnePlace({0, 1});

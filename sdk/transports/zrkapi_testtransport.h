@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <map>
+#include <new>
 #include <vector>
 
 #include "zrkapi_platformtransport.h"
@@ -11,6 +12,7 @@ namespace Tarnwell {
 
 struct TestTransport : PlatformTransport {
     int start(EventCallback onEvent, MessageCallback onMessage, const qors::TimeInterval&) override {
+        if (!hasMemory) throw std::bad_alloc();
         ++numStarts;
         if (startResult != 0) return startResult;
         eventCallback = std::move(onEvent);
@@ -44,6 +46,7 @@ struct TestTransport : PlatformTransport {
     MessageCallback messageCallback;
     int numStarts = 0, numStops = 0, numFlushes = 0;
     int startResult = 0, sendResult = 0;
+    bool hasMemory = true;
     std::atomic<int> queueSize = 0;
     std::vector<apimsg::MessageProlog> sent;
     std::string address;
