@@ -102,8 +102,10 @@ void ServiceRegistrarImpl::repeatLater(const RegistrationPtr& registration, cons
         const RegistrationPtr registration = weakRegistration.lock();
         if (!self || !registration) return;
         LockGuard guard(self->d_mutex);
-        const bool isWanted = registration->state == Registration::REGISTERED;
-        if (isWanted && self->d_activeConnections.contains(connection)) self->sendOn(registration, connection, true);
+        const bool isWanted = registration->state == Registration::REGISTERED &&
+                              self->d_activeConnections.contains(connection) &&
+                              !registration->links.contains(connection);
+        if (isWanted) self->sendOn(registration, connection, true);
     };
     ZRK_LOG_TO(d_category, WARN) << "Service " << registration->name << " isn't registered on " << connection
                                  << ", which has refused to answer. It is asked again later.";
