@@ -87,6 +87,7 @@ struct Member {
 struct Type {
     Kind kind;
     PrintLayout printLayout = PrintLayout::NORMAL;
+    size_t size;                                         // of the value in bytes, without what it owns
     std::string_view name = {};                          // of a sequence or choice
     std::span<const Member> members = {};                // attributes of a sequence, selections of a choice
     std::span<const std::string_view> enumerators = {};  // names of the values 0, 1, 2 ...
@@ -212,7 +213,7 @@ inline constexpr auto enumeratorNames = enumerators(E());
 template <class T>
 consteval Type describe() {
     constexpr Kind kind = kindOf<T>();
-    Type type{.kind = kind};
+    Type type{.kind = kind, .size = sizeof(T)};
     if constexpr (kind == Kind::ENUMERATION) {
         type.enumerators = enumeratorNames<T>;
         type.state = [](const void* value) { return static_cast<int>(*static_cast<const T*>(value)); };

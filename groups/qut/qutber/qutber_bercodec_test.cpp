@@ -260,6 +260,41 @@ TEST(BerDecoder, LimitsDepthAndSize) {
               "ERROR: Array size exceeds the limit");
 }
 
+// Takes 1 MB, of which the octets give no more than the text, and nobody touches the rest.
+struct LargeItem {
+    LargeItem() {}
+    LargeItem(LargeItem&& other) noexcept : text(std::move(other.text)) {}
+
+    std::string text;
+    char rest[(1 << 20) - sizeof(std::string)];
+
+    ATTRIBUTES(LargeItem) = {ATTRIBUTE(text)};
+};
+
+struct LargeItems {
+    std::vector<LargeItem> first, second;
+
+    ATTRIBUTES(LargeItems) = {ATTRIBUTE(first), ATTRIBUTE(second)};
+};
+
+TEST(BerDecoder, MakesItemsOf64MegabytesOrOf32TimesTheOctets) {
+    const auto decodeItems = [](int numFirst, int numSecond, const std::string& item) {
+        std::string octets = fromHex("30 80 A0 80");
+        while (numFirst--) octets += item;
+        octets += fromHex("00 00 A1 80");
+        while (numSecond--) octets += item;
+        std::stringbuf buffer(octets + fromHex("00 00 00 00"));
+        BerDecoder decoder;
+        LargeItems items;
+        if (decoder.decode(&buffer, &items) == 0) return std::string();
+        return decoder.loggedMessages().substr(0, decoder.loggedMessages().find('\n'));
+    };
+    const std::string empty = fromHex("30 00");
+    EXPECT_EQ(decodeItems(32, 32, empty), "");
+    EXPECT_EQ(decodeItems(32, 33, empty), "ERROR: Array size exceeds the limit");
+    EXPECT_EQ(decodeItems(32, 33, fromHex("30 82 C0 04 80 82 C0 00") + std::string(0xC000, 'a')), "");
+}
+
 // A value that no table describes: a number, and further ones in it.
 struct Tree {
     enum { NUMBER, CHILD };

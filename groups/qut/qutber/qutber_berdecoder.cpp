@@ -18,6 +18,7 @@ void BerDecoder::start(std::streambuf* streamBuf) {
     d_streamBuf = streamBuf;
     d_currentNode = nullptr;
     d_depth = 0;
+    d_itemMemory = 0;
     d_numUnknownElementsSkipped = 0;
     d_severity = BerConstants::e_NO_ERROR;
     d_log.clear();
@@ -130,7 +131,8 @@ int BerDecoderNode::decodeChoice(const qenat::Type& type, void* choice) {
 int BerDecoderNode::decodeArray(const qenat::Type& type, void* array) {
     if (!isConstructed()) return reportError("Expected CONSTRUCTED tag class for array");
     while (hasMore()) {
-        if (type.state(array) >= d_decoder->d_options.maxSequenceSize) {
+        d_decoder->d_itemMemory += static_cast<int64_t>(type.item->size);
+        if (type.state(array) >= d_decoder->d_options.maxSequenceSize || takesTooMuchMemory()) {
             return reportError("Array size exceeds the limit");
         }
         if (BerDecoderNode(d_decoder).decodeUniversal(*type.item, type.make(array, 0)) != 0) {
@@ -138,6 +140,13 @@ int BerDecoderNode::decodeArray(const qenat::Type& type, void* array) {
         }
     }
     return 0;
+}
+
+// An item of two octets can become a struct of some hundred bytes.
+bool BerDecoderNode::takesTooMuchMemory() const {
+    constexpr int64_t ALWAYS_ALLOWED = 64 << 20, ALLOWED_PER_OCTET = 32;
+    const int64_t memory = d_decoder->d_itemMemory;
+    return memory > ALWAYS_ALLOWED && memory > ALLOWED_PER_OCTET * (startPosition() + d_headerLength + d_consumed);
 }
 
 int BerDecoderNode::decodeNullable(const qenat::Type& type, void* nullable) {

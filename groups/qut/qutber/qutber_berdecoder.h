@@ -63,6 +63,7 @@ private:
     std::streambuf* d_streamBuf{};
     BerDecoderNode* d_currentNode{};
     int d_depth{};
+    int64_t d_itemMemory{};  // of all arrays
     int d_numUnknownElementsSkipped{};
     BerConstants::Severity d_severity{};
     std::string d_log;
@@ -124,6 +125,7 @@ private:
     int decodeCustomized(const qenat::Type& type, void* value);
     int decodeCharVector(std::vector<char>* bytes);
 
+    bool takesTooMuchMemory() const;
     int64_t startPosition() const;
     [[gnu::cold]] void printTrace(std::string_view label, int depth, int spacesPerLevel) const;
 
