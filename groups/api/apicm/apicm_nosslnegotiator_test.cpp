@@ -45,9 +45,12 @@ TEST(NoSslNegotiator, takesAliveForAPlainConnection) {
 }
 
 TEST(NoSslNegotiator, asksForNoByteBehindTheShortestAlive) {
-    Attempt attempt;
-    attempt.channel->receive({"\1\x86\3\xd8\0\0\0\x08", 8});
-    EXPECT_EQ(attempt.result, SslNegotiator::SUCCESS);
+    using std::string_literals::operator""s;
+    for (const std::string& alive : {"\1\x86\3\xd8\0\0\0\x08"s, "\0\0\3\xd8\0\0\0\x18"s + std::string(16, '\0')}) {
+        Attempt attempt;
+        attempt.channel->receive(alive);
+        EXPECT_EQ(attempt.result, SslNegotiator::SUCCESS);
+    }
 }
 
 TEST(NoSslNegotiator, refusesAllElse) {

@@ -19,14 +19,15 @@ int FirstMessage::read(const qenbb::Blob& data) {
     const int numBytes = static_cast<int>(length);
     if (data.length() < numBytes) return numBytes;
 
-    type = isLegacy ? qors::loadBigEndian<int32_t>(start) : qors::loadBigEndian<uint16_t>(start + 2);
     if (isLegacy) {
+        type = qors::loadBigEndian<int32_t>(start);
         headerLength = start[14] & 1 ? apimsg::V0MsgHeader::SHORT_LENGTH : apimsg::V0MsgHeader::LONG_LENGTH;
-    } else {
-        const bool isShort = start[1] & 0x80;
-        if (!isShort && numBytes < MIN_LENGTH + 2) return DAMAGED;
-        headerLength = isShort ? MIN_LENGTH : 4 * qors::loadBigEndian<uint16_t>(start + MIN_LENGTH);
+        return numBytes < apimsg::V0MsgHeader::SHORT_LENGTH ? DAMAGED : 0;
     }
+    type = qors::loadBigEndian<uint16_t>(start + 2);
+    const bool isShort = start[1] & 0x80;
+    if (!isShort && numBytes < MIN_LENGTH + 2) return DAMAGED;
+    headerLength = isShort ? MIN_LENGTH : 4 * qors::loadBigEndian<uint16_t>(start + MIN_LENGTH);
     return headerLength < MIN_LENGTH || numBytes < headerLength ? DAMAGED : 0;
 }
 

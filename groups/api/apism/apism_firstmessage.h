@@ -16,8 +16,8 @@ struct FirstMessage {
 
     bool isLegacy = true;  // a V0MsgHeader in place of a MessageProlog
     int type = 0;
-    uint32_t length = 0;  // header included
-    int headerLength = 0;
+    uint32_t length = 0;   // header included
+    int headerLength = 0;  // may exceed the length: some peers send a legacy header of the wrong form, or a part of it
 
     // 0 when the message is there whole; the number of bytes that it takes to go on, which is never more than it has;
     // or a Failure. The form and the length are known from MIN_LENGTH bytes on.

@@ -114,7 +114,7 @@ void KavmuxSessionNegotiator::onRead(int status, int* numConsumed, int* numNeede
     } else if (rc > 0) {
         *numNeeded = rc;
         return;
-    } else if (rc < 0 || (message.isLegacy && !d_isLegacy)) {
+    } else if (rc < 0 || message.headerLength > static_cast<int>(message.length) || (message.isLegacy && !d_isLegacy)) {
         result = refuseFraming(message, rc);
     } else {
         d_isLegacy = message.isLegacy;
