@@ -262,6 +262,28 @@ TEST_F(Publishing, findsAndCreatesTheTopicOfAMessage) {
                   0x10009, "Invalid message type ServiceDeregistered for getTopic request"));
 }
 
+TEST_F(Publishing, knowsNoTopicOfAnotherSession) {
+    publisher.create(topicNamed("a"));
+    Publisher other{Options(server.port())};
+    other.start();
+    other.offer(QUOTES);
+    other.create(topicNamed("b"));
+    subscribe("b");  // its registration is the newest
+    const Message subscribed = other.await("TopicSubscribed"), recap = other.await("TopicRecap");
+
+    zrkapi_Topic* topic = nullptr;
+    EXPECT_EQ(publisher.topicOf(subscribed), nullptr);
+    EXPECT_TRUE(failsWith(zrkapi_ProviderSession_getTopic(publisher, recap.handle(), &topic), 0x10009,
+                          "Invalid message type TopicRecap for getTopic request"));
+    EXPECT_EQ(zrkapi_ProviderSession_createTopic(publisher, recap.handle(), &topic), 0x20002);
+
+    const std::shared_ptr<zrkapi_TopicList> list(zrkapi_TopicList_create(nullptr), zrkapi_TopicList_destroy);
+    const Id id;
+    ASSERT_OK(zrkapi_TopicList_addFromMessage(list.get(), subscribed.handle(), &id));
+    ASSERT_OK(zrkapi_ProviderSession_createTopics(publisher, list.get(), 0, nullptr));
+    EXPECT_EQ(publisher.await("TopicCreated")["topic"].string(), topicNamed("b"));
+}
+
 TEST_F(Publishing, goesOnFromSubscriberToSubscriberAndOverANewConnection) {
     using testing::Pair;
     const Topic topic = publisher.create(topicNamed("a"));

@@ -13,10 +13,18 @@
 
 namespace Tarnwell {
 
+// A topic of a provider session. Another session has other topics with the same ids.
+struct TopicReference {
+    static constexpr int64_t NONE = -1;
+
+    int64_t idIn(int session) const { return session == sessionId ? id : NONE; }
+
+    int64_t id = NONE;
+    int sessionId = 0;
+};
+
 class MessageImpl : public zrkapi_Message {
 public:
-    static constexpr int64_t noTopic = -1;
-
     MessageImpl() = default;
     MessageImpl(std::shared_ptr<IElement> elements, const OwnedCorrelationId& id) : elements(std::move(elements)) {
         addCorrelationId(id);
@@ -35,7 +43,7 @@ public:
     Ref<zrkapi_Service> service;               // owns what the schema says of the elements, so it goes after them
     std::shared_ptr<IElement> elements;        // the root element
     std::shared_ptr<const std::string> topic;  // for the log; null for most messages
-    int64_t topicId = noTopic;                 // the provider's topic that the message is about
+    TopicReference providerTopic;              // that the message is about
     int fragmentType = ZRKAPI_FRAGMENT_NONE;
     int recapType = ZRKAPI_RECAPTYPE_NONE;
     std::span<const char> privateData;

@@ -181,13 +181,14 @@ int ProviderSessionImpl::createTopic(const MessageImpl& message, Ref<TopicImpl>*
         !tellsOfSubscribers(type) && type != s_topicRecap && type != s_resolutionSuccess) {
         return warnAndFail(d_category, ZRKAPI_ERROR_ILLEGAL_ARG, "Invalid message type " + typeOf(message));
     }
-    if (message.topicId == MessageImpl::noTopic) {
+    const int64_t topicId = message.providerTopic.idIn(d_context.sessionId);
+    if (topicId == TopicReference::NONE) {
         return warnAndFail(d_category, ZRKAPI_ERROR_ILLEGAL_ARG,
                            "Create topic request could not complete locally, please use "
                            "zrkapi_ProviderSession_createTopicsAsync() or ProviderSession::createTopicsAsync()");
     }
     TopicImpl::State before{};
-    *topic = d_topicManager->addCreation(message.topicId, &before);
+    *topic = d_topicManager->addCreation(topicId, &before);
     if (!*topic) return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Null topic");
     if (before.numCreations == 0) {
         publishCreation(**topic, before.subscriptionState != TopicImpl::UNSUBSCRIBED);
@@ -209,8 +210,9 @@ void ProviderSessionImpl::publishCreation(const TopicImpl& topic, bool isActive)
 
 int ProviderSessionImpl::getTopic(const MessageImpl& message, Ref<TopicImpl>* topic) const {
     if (int rc = inner().checkStarted()) return rc;
-    if (message.topicId != MessageImpl::noTopic) {
-        Ref<TopicImpl> found = d_topicManager->findTopic(message.topicId);
+    const int64_t topicId = message.providerTopic.idIn(d_context.sessionId);
+    if (topicId != TopicReference::NONE) {
+        Ref<TopicImpl> found = d_topicManager->findTopic(topicId);
         if (found && found->isCreated()) *topic = std::move(found);
         return 0;
     }

@@ -82,7 +82,7 @@ inline Ref<ServiceImpl> makeTestService(const char* name, std::string_view xml =
 
 inline Ref<TopicImpl> makeTestTopic(const Ref<ServiceImpl>& service) {
     const std::string text = service->name.string() + "/a";
-    return make<TopicImpl>(-2, text, text, service);
+    return make<TopicImpl>(-2, 0, text, text, service);
 }
 
 inline std::string oneLine(const IElement& element) {

@@ -16,7 +16,7 @@
 namespace Tarnwell {
 
 struct SessionContext {
-    int sessionId = 0;  // for log categories
+    int sessionId = 0;  // no other session in the process has it
     std::shared_ptr<const AdminServiceHolder> adminServiceHolder;
     std::shared_ptr<qenbb::BlobBufferFactory> blobBufferFactory;
     std::shared_ptr<qenmt::TimerEventScheduler> timerScheduler;

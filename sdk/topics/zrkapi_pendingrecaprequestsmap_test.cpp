@@ -7,7 +7,7 @@ using namespace Tarnwell;
 TEST(PendingRecapRequests, giveEachRequestToOneTaker) {
     const auto requestFor = [](int64_t topicId) {
         return std::make_shared<RecapRequestContext>(RecapRequestContext{
-            make<TopicImpl>(topicId, "", "", nullptr), RecapRequestContext::RESUBSCRIPTION, NO_CONNECTION});
+            make<TopicImpl>(topicId, 0, "", "", nullptr), RecapRequestContext::RESUBSCRIPTION, NO_CONNECTION});
     };
     PendingRecapRequestsMap requests;
     const auto first = requestFor(-2);

@@ -27,7 +27,7 @@ void Publication::add(PublishMessageInfo& message, const RecapRequestContext* re
     ++d_numMessages;
     const PublishMessageInfo::Metadata& metadata = message.metadata;
     TopicImpl& topic = *metadata.topic;
-    if (!topic.isCreated()) {
+    if (topic.sessionId != d_context.sessionId || !topic.isCreated()) {
         return note(Severity::WARN, [&](LogMessage& line) {
             line << "Trying to publish on topic that has not been created. Topic = " << topic.topicString();
         });

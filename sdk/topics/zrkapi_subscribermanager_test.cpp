@@ -71,8 +71,8 @@ TEST_F(Subscribers, getTheseBytes) {
     const SubscriberSender sender(context, category);
     sender.acceptSubscription({requester(A, {1, 2}), true}, "t", 7);
     sender.answerUnsubscription({Requester(A), false}, 7, true);
-    const Ref<TopicImpl> two[] = {make<TopicImpl>(-2, "//ns/svc/A", "", service),
-                                  make<TopicImpl>(-3, "//ns/svc/BC", "", service)};
+    const Ref<TopicImpl> two[] = {make<TopicImpl>(-2, 0, "//ns/svc/A", "", service),
+                                  make<TopicImpl>(-3, 0, "//ns/svc/BC", "", service)};
     sender.announce({two[0], {A}}, two, true);
 
     const struct {
@@ -299,6 +299,19 @@ TEST_F(Subscribers, getTheTicksThatCanBeSent) {
     event->addTick(large).builder.appendSpace(12 << 20);
     EXPECT_TRUE(failsWith(subscribers->publish(*event), ZRKAPI_ERROR_IO_ERROR, "Message is too large to send."));
     EXPECT_THAT(take(), ElementsAre("C 1213 -2:3"));
+}
+
+TEST_F(Subscribers, getNoTicksOfAnotherSessionsTopic) {
+    TestProvider other(context.sessionId + 1);
+    other.registerService("//ns/svc");
+    const Ref<TopicImpl> own = create("//ns/svc/a"), others = other.create("//ns/svc/b");
+    ASSERT_EQ(own->id, others->id);
+    logFrom(qutl::Severity::WARN);
+    EXPECT_EQ(publishTick(others, 1), 0);
+    EXPECT_THAT(observer->takeLines(), ElementsAre(HasSubstr("topic that has not been created. Topic = //ns/svc/b")));
+    take();
+    subscribe(A, {"//ns/svc/a"}, 0);
+    EXPECT_THAT(take(), ElementsAre(StartsWith("A 1209"), StartsWith("TopicSubscribed")));
 }
 
 TEST_F(Subscribers, whoComeLateGetCachedTicksOrARecap) {

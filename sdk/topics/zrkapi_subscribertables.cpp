@@ -44,8 +44,7 @@ const SubscriberTables::Topics* SubscriberTables::findTopics(const ConnectionCon
 
 const SubscriberTables::Connections* SubscriberTables::findSubscribers(const TopicImpl& topic) const {
     const auto found = d_subscribers.find(topic.id);
-    // The topics of other sessions have the same ids.
-    return found != d_subscribers.end() && found->second.topic.get() == &topic ? &found->second.connections : nullptr;
+    return found == d_subscribers.end() ? nullptr : &found->second.connections;
 }
 
 SubscriberTables::ServiceContext* SubscriberTables::findService(const ServiceImpl* service) {

@@ -68,9 +68,10 @@ class TestProvider {
 public:
     using Lines = std::vector<std::string>;
 
-    TestProvider() {
+    explicit TestProvider(int sessionId = 0) {
         static const auto holder = std::make_shared<AdminServiceHolder>();
         context.adminServiceHolder = holder;
+        context.sessionId = sessionId;
         context.blobBufferFactory = d_factory;
         context.statusPublisher = [this](Ref<EventImpl> event) { return record(*event); };
         context.correlationRegistry = std::make_shared<CorrelationRegistry>();
@@ -78,9 +79,9 @@ public:
         context.requestProvider = provider;
         context.serviceManager = serviceManager;
         context.serviceRegistrar = registrar;
-        context.deferredRequestManager = std::make_shared<DeferredRequestManager>(registrar, 0);
+        context.deferredRequestManager = std::make_shared<DeferredRequestManager>(registrar, sessionId);
         context.topicRegistry = std::make_shared<TopicImplRegistry>(
-            [this](std::string_view name) { return serviceManager->findService(name); }, 0);
+            [this](std::string_view name) { return serviceManager->findService(name); }, sessionId);
         makeManagers();
     }
 
@@ -118,9 +119,9 @@ public:
     // Of a service that needs no resolution; null after a failure.
     Ref<TopicImpl> create(const std::string& topicString) {
         const auto list = listOf({topicString}, false);
-        int64_t id = MessageImpl::noTopic;
+        int64_t id = TopicReference::NONE;
         if (topics->createTopics(list, {false, true, true}, nullptr) != 0) return nullptr;
-        list->read(0, [&](const auto& entry) { id = static_cast<MessageImpl&>(*entry.message).topicId; });
+        list->read(0, [&](const auto& entry) { id = static_cast<MessageImpl&>(*entry.message).providerTopic.id; });
         return topics->findTopic(id);
     }
 
@@ -169,7 +170,7 @@ public:
 
     static std::string describe(const MessageImpl& message) {
         std::string text = message.type().string() + valuesOf(*message.elements);
-        if (message.topicId != MessageImpl::noTopic) text += " #" + std::to_string(message.topicId);
+        if (message.providerTopic.id != TopicReference::NONE) text += " #" + std::to_string(message.providerTopic.id);
         const CorrelationKey id(message.correlationId(0));
         return id.valueType == ZRKAPI_CORRELATION_INT ? text + " @" + std::to_string(id.value) : text;
     }

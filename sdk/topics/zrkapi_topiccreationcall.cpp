@@ -24,7 +24,8 @@ TopicCreationCall::TopicCreationCall(const Tools& tools, Ref<TopicListImpl> list
     : settings(std::move(settings)), d_tools(tools), d_list(std::move(list)) {
     topics.reserve(d_list->size());
     const auto add = [&](const TopicListImpl::Entry& entry) {
-        topics.push_back({entry.topic, entry.id, entry.topicId});
+        TopicInfo& topic = topics.emplace_back(TopicInfo{entry.topic, entry.id});
+        if (entry.source) topic.topicId = entry.source->idIn(tools.context.sessionId);
     };
     while (d_list->read(topics.size(), add)) {
     }
@@ -85,7 +86,7 @@ void TopicCreationCall::completeTopic(size_t position, const DetailedResult& res
         topic.status = failure;
         topic.resolutionMessage = holder.createReasonMessage(RESOLUTION_FAILURE, reasonOf(result), topic.id);
     }
-    topic.resolutionMessage->topicId = topic.topicId.value_or(MessageImpl::noTopic);
+    if (topic.topicId) topic.resolutionMessage->providerTopic = {*topic.topicId, d_tools.context.sessionId};
     d_tools.messages.log(*topic.resolutionMessage);
     topicsDone(1);
 }
@@ -160,7 +161,7 @@ void TopicCreationCall::createTopic(size_t position) {
     if (topic) {
         topic->setResolution(info.topicString, info.resolvedString);
         isActive = topic->addCreation().subscriptionState != TopicImpl::UNSUBSCRIBED;
-        info.resolutionMessage->topicId = topic->id;
+        info.resolutionMessage->providerTopic = {topic->id, topic->sessionId};
         if (takesContributionRequests(topic->service)) {
             topic->setSubscriptionState(TopicImpl::CONTRIBUTED);
             isActive = true;

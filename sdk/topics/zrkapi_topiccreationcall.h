@@ -33,7 +33,7 @@ public:
     struct TopicInfo {
         std::string topicString;
         OwnedCorrelationId id;
-        std::optional<int64_t> topicId;  // of the message that the entry was added from
+        std::optional<int64_t> topicId = {};  // of the message that the entry was added from
         Ref<ServiceImpl> service = nullptr;
 
         Status status = PENDING;

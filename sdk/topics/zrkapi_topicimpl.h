@@ -26,8 +26,12 @@ public:
     // Who numbers its ticks: the library, or the publisher.
     enum SequenceMode { UNDECIDED, LOCAL, GLOBAL };
 
-    TopicImpl(int64_t id, std::string topicString, std::string key, Ref<ServiceImpl> service)
-        : id(id), key(std::move(key)), service(std::move(service)), d_topicString(std::move(topicString)) {}
+    TopicImpl(int64_t id, int sessionId, std::string topicString, std::string key, Ref<ServiceImpl> service)
+        : id(id),
+          sessionId(sessionId),
+          key(std::move(key)),
+          service(std::move(service)),
+          d_topicString(std::move(topicString)) {}
 
     bool isControlTopic() const;
 
@@ -74,7 +78,8 @@ public:
     int recapSequenceNumber();  // that of the last tick; a first one where none was
     void raiseSequenceNumber(int number);
 
-    const int64_t id;       // below -1, and unique within the session
+    const int64_t id;  // below -1, and unique within the session
+    const int sessionId;
     const std::string key;  // with its service's own spelling
     const Ref<ServiceImpl> service;
 

@@ -6,8 +6,8 @@ using namespace Tarnwell;
 
 TEST(Topic, hasOneHandle) {
     const Ref<ServiceImpl> service = make<ServiceImpl>(Name("//ns/svc"));
-    zrkapi_Topic* const topic = make<TopicImpl>(-2, "//ns/svc/x", "//ns/svc/x", service).detach();
-    zrkapi_Topic* const other = make<TopicImpl>(-2, "//ns/svc/x", "//ns/svc/x", service).detach();
+    zrkapi_Topic* const topic = make<TopicImpl>(-2, 0, "//ns/svc/x", "//ns/svc/x", service).detach();
+    zrkapi_Topic* const other = make<TopicImpl>(-2, 0, "//ns/svc/x", "//ns/svc/x", service).detach();
     EXPECT_EQ(zrkapi_Topic_create(topic), topic);
     EXPECT_EQ(zrkapi_Topic_compare(topic, topic), 0);
     EXPECT_EQ(zrkapi_Topic_compare(topic, other), -zrkapi_Topic_compare(other, topic));
@@ -19,7 +19,7 @@ TEST(Topic, hasOneHandle) {
 }
 
 TEST(Topic, isActiveWhileItIsCreatedAndSubscribed) {
-    const Ref<TopicImpl> topic = make<TopicImpl>(-2, "//ns/svc/x", "//ns/svc/x", nullptr);
+    const Ref<TopicImpl> topic = make<TopicImpl>(-2, 0, "//ns/svc/x", "//ns/svc/x", nullptr);
     EXPECT_EQ(zrkapi_Topic_isActive(topic.get()), 0);
     topic->addCreation();
     EXPECT_EQ(zrkapi_Topic_isActive(topic.get()), 0);
@@ -28,7 +28,7 @@ TEST(Topic, isActiveWhileItIsCreatedAndSubscribed) {
 }
 
 TEST(Topic, keepsItsFirstSequenceModeAndNeverLowersItsNumber) {
-    const Ref<TopicImpl> topic = make<TopicImpl>(-2, "//ns/svc/x", "//ns/svc/x", nullptr);
+    const Ref<TopicImpl> topic = make<TopicImpl>(-2, 0, "//ns/svc/x", "//ns/svc/x", nullptr);
     EXPECT_EQ(topic->decideSequenceMode(TopicImpl::LOCAL), TopicImpl::UNDECIDED);
     EXPECT_EQ(topic->decideSequenceMode(TopicImpl::GLOBAL), TopicImpl::LOCAL);
     EXPECT_EQ(topic->sequenceMode(), TopicImpl::LOCAL);

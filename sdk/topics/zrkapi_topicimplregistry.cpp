@@ -7,7 +7,8 @@
 
 namespace Tarnwell {
 
-TopicImplRegistry::TopicImplRegistry(FindService findService, int sessionId) : d_findService(std::move(findService)) {
+TopicImplRegistry::TopicImplRegistry(FindService findService, int sessionId)
+    : d_sessionId(sessionId), d_findService(std::move(findService)) {
     LoggingUtil::initInstanceCategory(&d_category, "zrkapi.topicregistry", sessionId);
 }
 
@@ -26,7 +27,8 @@ Ref<TopicImpl> TopicImplRegistry::createTopic(std::string_view topicString) {
         if (known->second->service == service) return Ref<TopicImpl>(known->second);
         d_topicsByKey.erase(known);  // it goes with an earlier service of that name
     }
-    const auto topic = make<TopicImpl>(--d_lastId, std::string(topicString), std::move(key), std::move(service));
+    const auto topic =
+        make<TopicImpl>(--d_lastId, d_sessionId, std::string(topicString), std::move(key), std::move(service));
     d_topics.emplace(topic->id, topic);
     d_topicsByKey.emplace(topic->key, topic.get());
     return topic;

@@ -29,6 +29,7 @@ public:
     [[nodiscard]] int remove(int64_t id);  // 0, or 1 when there is none
 
 private:
+    const int d_sessionId;
     const FindService d_findService;
     qutl::ObjectCategory d_category;
     mutable qormt::Mutex d_mutex;

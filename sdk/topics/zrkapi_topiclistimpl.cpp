@@ -3,7 +3,6 @@
 #include "qutl_log.h"
 #include "zrkapi_export.h"
 #include "zrkapi_logmessage.h"
-#include "zrkapi_messageimpl.h"
 
 namespace Tarnwell {
 namespace {
@@ -16,8 +15,8 @@ void warn(const char* text, const zrkapi_CorrelationId& id) {
 
 }  // namespace
 
-int TopicListImpl::add(std::string topic, const zrkapi_CorrelationId& id, std::optional<int64_t> topicId) {
-    Entry entry{std::move(topic), id, topicId};
+int TopicListImpl::add(std::string topic, const zrkapi_CorrelationId& id, std::optional<TopicReference> source) {
+    Entry entry{std::move(topic), id, source};
     {
         qormt::LockGuard guard(d_mutex);
         if (int rc = checkNotLocked()) return rc;
@@ -27,8 +26,8 @@ int TopicListImpl::add(std::string topic, const zrkapi_CorrelationId& id, std::o
             return 0;
         }
     }
-    warn(topicId ? "Correlation id has already been used to add some other topic."
-                 : "Correlation id has already been used to add some other topic",
+    warn(source ? "Correlation id has already been used to add some other topic."
+                : "Correlation id has already been used to add some other topic",
          id);
     return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "The correlationId is already in use");
 }
@@ -108,7 +107,7 @@ int addTopicFrom(zrkapi_Message* handle, std::initializer_list<TopicSource> sour
             const IElement* const element = message.elements->findElement(source.element);
             const char* topic = nullptr;
             if (element && element->getValueAsString(&topic, 0) == 0 && topic) {
-                return impl(list).add(topic, id, message.topicId);
+                return impl(list).add(topic, id, message.providerTopic);
             }
             return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Message has no '%s'", source.element.string().c_str());
         }

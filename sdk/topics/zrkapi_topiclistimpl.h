@@ -10,7 +10,7 @@
 
 #include "qormt_mutex.h"
 #include "zrkapi_correlationid.h"
-#include "zrkapi_handles.h"
+#include "zrkapi_messageimpl.h"
 
 namespace Tarnwell {
 
@@ -19,8 +19,8 @@ public:
     struct Entry {
         std::string topic;
         OwnedCorrelationId id;
-        std::optional<int64_t> topicId;  // of the message that the topic was taken from
-        int status = 0;                  // 0 until there is a result, 1 for success
+        std::optional<TopicReference> source;  // of the message that the topic was taken from
+        int status = 0;                        // 0 until there is a result, 1 for success
         Ref<zrkapi_Message> message{};
 
         const char* topicText() const { return topic.c_str(); }
@@ -28,7 +28,7 @@ public:
     };
 
     // Fails when another entry has the id, and while the list is locked.
-    [[nodiscard]] int add(std::string topic, const zrkapi_CorrelationId& id, std::optional<int64_t> topicId = {});
+    [[nodiscard]] int add(std::string topic, const zrkapi_CorrelationId& id, std::optional<TopicReference> source = {});
     // Attributes are checked and accepted, but no network resolves them yet.
     [[nodiscard]] int addAttribute(const std::string& name);
 

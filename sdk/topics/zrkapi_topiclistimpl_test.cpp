@@ -46,7 +46,7 @@ Ref<MessageImpl> makeMessage(const char* type, const char* element, const char* 
     ON_CALL(*elements, findElement(Name(element))).WillByDefault(Return(&elements->topic));
     ON_CALL(elements->topic, getValueAsString).WillByDefault(DoAll(SetArgPointee<0>(topic), Return(0)));
     const Ref<MessageImpl> message = make<MessageImpl>(elements, seven);
-    message->topicId = 42;
+    message->providerTopic = {42, 1};
     return message;
 }
 
@@ -126,9 +126,9 @@ TEST_F(TopicLists, takeTopicsFromMessages) {
     EXPECT_EQ(zrkapi_TopicList_addFromMessage(topics, resolved.get(), &seven), 0);
     EXPECT_EQ(zrkapi_TopicList_topicStringAt(topics, &topic, 0), 0);
     EXPECT_STREQ(topic, "//a/b/d");
-    std::optional<int64_t> topicId;
-    EXPECT_TRUE(static_cast<TopicListImpl*>(topics)->read(0, [&](const auto& entry) { topicId = entry.topicId; }));
-    EXPECT_EQ(topicId, 42);
+    TopicReference source;
+    EXPECT_TRUE(static_cast<TopicListImpl*>(topics)->read(0, [&](const auto& entry) { source = *entry.source; }));
+    EXPECT_EQ(source.idIn(1), 42);
 
     EXPECT_TRUE(failsWith(zrkapi_TopicList_addFromMessage(topics, make<MessageImpl>().get(), &eight), 0x20002,
                           "Invalid message type of ''"));

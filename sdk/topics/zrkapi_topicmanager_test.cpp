@@ -331,9 +331,9 @@ TEST_F(TopicCreation, fromMessagesAsksNobody) {
     subscribe(A, {"//ns/asks/b"});
     take();
     const auto fromMessages = make<TopicListImpl>();
-    ASSERT_EQ(fromMessages->add("//ns/svc/a", intId(1), existing->id), 0);
-    ASSERT_EQ(fromMessages->add("//ns/asks/b", intId(2), -1), 0);
-    ASSERT_EQ(fromMessages->add("//ns/gone/c", intId(3), -1), 0);
+    ASSERT_EQ(fromMessages->add("//ns/svc/a", intId(1), TopicReference{existing->id}), 0);
+    ASSERT_EQ(fromMessages->add("//ns/asks/b", intId(2), TopicReference()), 0);
+    ASSERT_EQ(fromMessages->add("//ns/gone/c", intId(3), TopicReference()), 0);
     ASSERT_EQ(call(fromMessages, CREATE), 0);
     EXPECT_THAT(take(), ElementsAre("TopicCreated //ns/asks/b #-3 @2", "TopicActivated //ns/asks/b #-3",
                                     "TopicCreateFailure //ns/gone/c @3"));

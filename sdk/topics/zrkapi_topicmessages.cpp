@@ -14,7 +14,7 @@ Ref<MessageImpl> TopicMessages::create(AdminMessageType type, const TopicImpl& t
                                        const OwnedCorrelationId& id) const {
     Ref<MessageImpl> message = d_context.adminServiceHolder->createAdminMessage(type, id);
     setElement(*message, s_topic, topic.topicString());
-    if (isBound) message->topicId = topic.id;
+    if (isBound) message->providerTopic = {topic.id, topic.sessionId};
     return message;
 }
 
