@@ -2,8 +2,6 @@
 
 #include <arpa/inet.h>
 
-#include <algorithm>
-
 #include "apimsg_vocabulary.h"
 #include "qutl_log.h"
 
@@ -16,7 +14,10 @@ int ConnectionRequestLimit::sendRequest(int requestId, const apimsg::MessageProl
     if (d_waiting.empty() && hasRoom()) return write(header, payload);
     ZRK_LOG(TRACE) << "Adding request to pending list. Request id = " << requestId
                    << " Request type = " << header.messageType();
-    d_waiting.push_back({requestId, header, payload});
+    std::list<Waiting> last;
+    last.push_back({requestId, header, payload});
+    d_places[requestId] = last.begin();
+    d_waiting.splice(d_waiting.end(), last);
     return 0;
 }
 
@@ -30,10 +31,9 @@ int ConnectionRequestLimit::write(const apimsg::MessageProlog& header, const qen
 void ConnectionRequestLimit::requestCompleted() { --d_numOutstanding; }
 
 bool ConnectionRequestLimit::dropWaiting(int requestId) {
-    const auto waiting = std::find_if(d_waiting.begin(), d_waiting.end(),
-                                      [=](const Waiting& request) { return request.requestId == requestId; });
-    if (waiting == d_waiting.end()) return false;
-    d_waiting.erase(waiting);
+    const auto place = d_places.extract(requestId);
+    if (!place) return false;
+    d_waiting.erase(place.mapped());
     return true;
 }
 
@@ -56,7 +56,7 @@ std::vector<int> ConnectionRequestLimit::sendWaiting() {
     while (!d_waiting.empty() && hasRoom()) {
         const Waiting& next = d_waiting.front();
         if (write(next.header, next.payload) != 0) refused.push_back(next.requestId);
-        d_waiting.pop_front();
+        dropWaiting(next.requestId);
     }
     return refused;
 }
@@ -64,6 +64,7 @@ std::vector<int> ConnectionRequestLimit::sendWaiting() {
 void ConnectionRequestLimit::clear() {
     d_numOutstanding = 0;
     d_waiting.clear();
+    d_places.clear();
 }
 
 }  // namespace Tarnwell

@@ -2,7 +2,8 @@
 // the earlier ones end.
 #pragma once
 
-#include <deque>
+#include <list>
+#include <unordered_map>
 #include <vector>
 
 #include "zrkapi_platformtransport.h"
@@ -43,7 +44,8 @@ private:
     PlatformTransport* const d_transport;
     const int d_limit;
     int d_numOutstanding = 0;
-    std::deque<Waiting> d_waiting;
+    std::list<Waiting> d_waiting;
+    std::unordered_map<int, std::list<Waiting>::iterator> d_places;  // in that list, by request id
 };
 
 }  // namespace Tarnwell
