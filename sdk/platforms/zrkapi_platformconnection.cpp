@@ -111,12 +111,11 @@ int PlatformConnection::start(PlatformProxy::EventCallback eventCallback, const 
 
 // What throws, for want of memory, is a start that has failed.
 int PlatformConnection::startTransport() {
-    return exported([&]() REQUIRES(d_mutex) {
-        const ConnectionContext context = connectionContext();
+    return exported([this, context = connectionContext(), timeout = d_connectTimeout] {
         return d_transport->start(
-            [this, context](EventType type, int reason) { onTransportEvent(type, reason, context); },
-            [this, context](const MessageProlog& header, const Blob& payload) { onMessage(header, payload, context); },
-            d_connectTimeout);
+            [=, this](EventType type, int reason) { onTransportEvent(type, reason, context); },
+            [=, this](const MessageProlog& header, const Blob& payload) { onMessage(header, payload, context); },
+            timeout);
     });
 }
 
