@@ -16,8 +16,12 @@ void ServiceConnectionView::setServiceConnection(const ConnectionContext& connec
 }
 
 void ServiceConnectionView::addService(const ConnectionContext& connection, const Ref<ServiceImpl>& service) {
+    std::vector<Ref<ServiceImpl>> used;  // outlives the guard: one may be let go meanwhile
     LockGuard guard(d_mutex);
     d_services.try_emplace(service.get(), Placed{service, connection});
+    if (d_services.size() <= d_maxNumServices) return;
+    std::erase_if(d_services, [&](const auto& entry) { return !used.emplace_back(entry.second.service.lock()); });
+    d_maxNumServices = 2 * d_services.size() + 16;
 }
 
 std::optional<ConnectionContext> ServiceConnectionView::getServiceCodeConnection(unsigned serviceCode) const {
@@ -50,15 +54,6 @@ std::vector<unsigned> ServiceConnectionView::serviceCodesOnConnection(const Conn
         if (place == connection) codes.push_back(code);
     }
     return codes;
-}
-
-std::vector<Ref<ServiceImpl>> ServiceConnectionView::servicesOnConnection(const ConnectionContext& connection) const {
-    LockGuard guard(d_mutex);
-    std::vector<Ref<ServiceImpl>> services;
-    for (const auto& [address, placed] : d_services) {
-        if (placed.connection == connection) services.push_back(placed.service);
-    }
-    return services;
 }
 
 }  // namespace Tarnwell

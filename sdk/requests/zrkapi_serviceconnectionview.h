@@ -1,5 +1,6 @@
 // Which connection serves each service code and each service at the moment. Others decide that; an entry stays when its
-// connection goes, until they name another. Any thread may call it, under any lock: it calls nobody.
+// connection goes, until they name another. It keeps no service. Any thread may call it, under any lock: it calls
+// nobody.
 #pragma once
 
 #include <map>
@@ -15,7 +16,7 @@ namespace Tarnwell {
 class ServiceConnectionView {
 public:
     void setServiceCodeConnection(const ConnectionContext& connection, unsigned serviceCode);
-    void setServiceConnection(const ConnectionContext& connection, const Ref<ServiceImpl>& service);  // keeps it
+    void setServiceConnection(const ConnectionContext& connection, const Ref<ServiceImpl>& service);
     void addService(const ConnectionContext& connection, const Ref<ServiceImpl>& service);  // unless it has one
 
     std::optional<ConnectionContext> getServiceCodeConnection(unsigned serviceCode) const;
@@ -25,17 +26,17 @@ public:
     std::optional<ConnectionContext> getDefaultConnection() const;
 
     std::vector<unsigned> serviceCodesOnConnection(const ConnectionContext& connection) const;  // ascending
-    std::vector<Ref<ServiceImpl>> servicesOnConnection(const ConnectionContext& connection) const;
 
 private:
     struct Placed {
-        Ref<ServiceImpl> service;
+        WeakRef<ServiceImpl> service;  // no other one gets its address
         ConnectionContext connection;
     };
 
     mutable qormt::Mutex d_mutex;
     std::map<unsigned, ConnectionContext> d_codes GUARDED_BY(d_mutex);
     std::map<const ServiceImpl*, Placed> d_services GUARDED_BY(d_mutex);
+    size_t d_maxNumServices GUARDED_BY(d_mutex) = 16;                        // then those that have gone are looked for
     mutable std::optional<ConnectionContext> d_default GUARDED_BY(d_mutex);  // once it has been asked for
 };
 

@@ -24,8 +24,21 @@ TEST(ServiceConnectionView, keepsTheLastConnectionOfEachCodeAndService) {
     EXPECT_EQ(view.getServiceCodeConnection(8), std::nullopt);
     EXPECT_EQ(view.getServiceConnection(*service), B);
     EXPECT_THAT(view.serviceCodesOnConnection(A), ElementsAre(3, ~0u));
-    EXPECT_THAT(view.servicesOnConnection(A), ElementsAre());
-    EXPECT_THAT(view.servicesOnConnection(B), ElementsAre(service));
+}
+
+TEST(ServiceConnectionView, keepsNoService) {
+    ServiceConnectionView view;
+    const auto lasting = make<ServiceImpl>(Name("//a/b"));
+    view.addService(A, lasting);
+    for (int i = 0; i < 100; ++i) {
+        auto service = make<ServiceImpl>(Name("//a/b"));
+        const WeakRef<ServiceImpl> weak = service;
+        view.addService(B, service);
+        EXPECT_EQ(view.getServiceConnection(*service), B);
+        service = nullptr;
+        EXPECT_FALSE(weak.lock());
+    }
+    EXPECT_EQ(view.getServiceConnection(*lasting), A);
 }
 
 TEST(ServiceConnectionView, prefersTheConnectionThatHasTheMostCodesFirst) {

@@ -160,6 +160,9 @@ int fillService(ServiceImpl* service, const apisvsch::Service& record, const Dic
     if (record.resolutionService) service->resolutionServiceName = Name(*record.resolutionService);
     service->subscriberResolutionServiceId = record.subscriberResolutionServiceId;
     service->publisherResolutionServiceId = record.publisherResolutionServiceId;
+    SecureLoggingConfig logging;
+    for (const auto& [name, value] : record.property) logging.apply(name, value);
+    if (logging.enabled) service->secureLogging = logging;
     for (const apisvsch::Operation& operation : record.operation) {
         if (int rc = addOperation(service, operation)) return rc;
     }
@@ -167,12 +170,6 @@ int fillService(ServiceImpl* service, const apisvsch::Service& record, const Dic
         if (int rc = addEvent(service, event)) return rc;
     }
     return 0;
-}
-
-std::shared_ptr<SecureLogger> makeSecureLogger(const apisvsch::Service& record) {
-    SecureLoggingConfig config;
-    for (const auto& [name, value] : record.property) config.apply(name, value);
-    return config.enabled ? std::make_shared<SecureLoggerImpl>(toServiceName(record.name).string(), config) : nullptr;
 }
 
 template <class Record>
@@ -208,8 +205,6 @@ int DictionaryUtil::createService(ServiceImplList* services, const apisvsch::Ser
         made.back()->dictionary = dictionary;
         if (int rc = fillService(made.back().get(), record, options)) return rc;
     }
-    // These open files and start threads, so they come when nothing can fail any more.
-    for (size_t i = 0; i < made.size(); ++i) made[i]->secureLogger = makeSecureLogger(definition.service[i]);
     *services = std::move(made);
     return 0;
 }

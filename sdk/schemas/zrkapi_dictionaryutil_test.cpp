@@ -3,8 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <climits>
-#include <cstdlib>
-#include <filesystem>
 #include <sstream>
 
 #include "qenbb_blobutil.h"
@@ -282,23 +280,12 @@ TEST_F(DictionaryUtilTest, goesOnWithoutWhatItCanDoWithout) {
     }
 }
 
-TEST_F(DictionaryUtilTest, opensAServicesOwnLogOnlyWhenAllElseIsSound) {
-    std::string directory = std::filesystem::temp_directory_path() / "serviceXXXXXX";
-    ASSERT_TRUE(mkdtemp(directory.data()));
-    ASSERT_EQ(setenv("TEMP", directory.c_str(), 1), 0);
-    definition.service[0].property = {{"Logging.Enabled", "true"}};
-    definition.service.push_back(definition.service[0]);
-    EXPECT_EQ(create(), -1);
-    EXPECT_TRUE(std::filesystem::is_empty(directory));
-
-    definition.service.pop_back();
+TEST_F(DictionaryUtilTest, readsWhatKindOfLogAServiceWants) {
+    definition.service[0].property = {{"Logging.Enabled", "true"}, {"Logging.Rotation.MaxNumBackups", "7"}};
     ASSERT_EQ(create(), 0);
-    ASSERT_TRUE(services[0]->secureLogger);
-    EXPECT_EQ(services[0]->secureLogger->log(qutl::Severity::INFO, "a request"), 0);
-    services.clear();
-    EXPECT_FALSE(std::filesystem::is_empty(directory));
-    std::filesystem::remove_all(directory);
-    unsetenv("TEMP");
+    ASSERT_TRUE(services[0]->secureLogging);
+    EXPECT_EQ(services[0]->secureLogging->maxNumBackups, 7);
+    EXPECT_FALSE(services[0]->secureLogger);
 }
 
 TEST_F(DictionaryUtilTest, numbersElementsWithoutIds) {

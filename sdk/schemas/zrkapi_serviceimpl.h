@@ -103,17 +103,19 @@ public:
     PublisherKind publisherKind = PUBLISHER;
     bool publisherSupportsRecap = false;
     std::string contributionPricingSource;
+    std::optional<SecureLoggingConfig> secureLogging;  // nothing for most services
 
     int defaultServiceId = 0;
     std::optional<int> subscriberResolutionServiceId;
     std::optional<int> publisherResolutionServiceId;
 
     std::shared_ptr<const DataDictionaryImpl> dictionary;
-    std::shared_ptr<SecureLogger> secureLogger;  // null for most services
 
     // What the session that holds the service adds before it shares it.
     std::weak_ptr<const AdminServiceHolder> adminServiceHolder;
     std::optional<int> serviceCatalogId;  // replaces the default service id in requests and permissions
+    std::string definitionDigest;         // the same for services that are described alike
+    std::shared_ptr<SecureLogger> secureLogger;
 
     // What a provider's registration changes while the service is in use.
     struct Registration {
@@ -124,6 +126,7 @@ public:
     Registration registration() const;
     void setRegistration(Registration registration);
     std::atomic<bool> registeredForPublishing{false};
+    std::atomic<bool> isBeingDeregistered{false};  // until its topics and requests have ended
 
 private:
     int insertEventDefinition(ServiceImplEventDefinition event);

@@ -26,7 +26,9 @@ public:
     // Of the services that are opened or registered, in the order of their names. Null for none. Under any lock.
     virtual Ref<ServiceImpl> findService(std::string_view name) const = 0;
     virtual Ref<ServiceImpl> findServiceById(int serviceId) const = 0;
-    virtual std::vector<Ref<ServiceImpl>> findAllServicesById(int serviceId) const = 0;
+
+    // The same for an application, which takes no reference: the service stays as long as the manager.
+    virtual ServiceImpl* lendService(std::string_view name) = 0;
 };
 
 }  // namespace Tarnwell

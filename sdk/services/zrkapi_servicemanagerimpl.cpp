@@ -1,5 +1,7 @@
 #include "zrkapi_servicemanagerimpl.h"
 
+#include "qenbb_blobutil.h"
+#include "qende_md5.h"
 #include "zrkapi_dictionaryutil.h"
 #include "zrkapi_loggingutil.h"
 
@@ -10,6 +12,13 @@ using qormt::LockGuard;
 namespace {
 
 constexpr std::string_view CLUSTER_SERVICE_NAME = "//zrk/apiclstr";  // the session opens it for itself
+
+std::string digestOf(const qenbb::Blob& blob) {
+    const std::string bytes = qenbb::BlobUtil::bytesOf(blob);
+    qende::Md5::Digest digest;
+    qende::Md5(bytes.data(), int(bytes.size())).loadDigest(&digest);
+    return {digest.begin(), digest.end()};
+}
 
 std::shared_ptr<const Canceller> makeCanceller(std::weak_ptr<ServiceJobQueue> weak) {
     return std::make_shared<const Canceller>([weak](std::span<const OwnedCorrelationId> ids) {
@@ -47,7 +56,9 @@ void ServiceManagerImpl::openService(const std::string& name, const OwnedCorrela
         const auto self = weak.lock();
         if (!self) return;
         self->fetchService(name, fetching.get(), [weak, job](const auto& result, const auto& service) {
-            if (const auto self = weak.lock()) self->d_jobQueue->complete(job, result, service);
+            const auto self = weak.lock();
+            if (!self) return;
+            self->d_jobQueue->complete(job, result, service ? self->d_registry.lentOr(service) : nullptr);
         });
     };
     const auto cancel = [weak, fetching] {
@@ -64,6 +75,7 @@ void ServiceManagerImpl::openService(const std::string& name, const OwnedCorrela
 void ServiceManagerImpl::onOpenComplete(const std::string& name, const OwnedCorrelationId& id,
                                         const DetailedResult& result, const Ref<ServiceImpl>& service) {
     if (result.code == 0) {
+        if (service->registeredForPublishing.exchange(false)) service->setRegistration({});  // lent in an earlier life
         announce(service);
         d_registry.set(name, service);
     }
@@ -79,8 +91,17 @@ void ServiceManagerImpl::onOpenComplete(const std::string& name, const OwnedCorr
     }
 }
 
-void ServiceManagerImpl::announce(const Ref<ServiceImpl>& service) const {
+void ServiceManagerImpl::announce(const Ref<ServiceImpl>& service) {
+    if (service->secureLogging && !service->secureLogger) service->secureLogger = secureLoggerFor(*service);
     if (d_settings.serviceReadyCallback) d_settings.serviceReadyCallback(service);
+}
+
+// All versions and registrations of a service have the same one: two would write the same files.
+std::shared_ptr<SecureLogger> ServiceManagerImpl::secureLoggerFor(const ServiceImpl& service) {
+    LockGuard guard(d_mutex);
+    std::shared_ptr<SecureLogger>& logger = d_secureLoggers[service.name.string()];
+    if (!logger) logger = std::make_shared<SecureLoggerImpl>(service.name.string(), *service.secureLogging);
+    return logger;
 }
 
 // ---- Fetching
@@ -150,7 +171,9 @@ Ref<ServiceImpl> ServiceManagerImpl::buildService(const std::string& name, const
     };
     const Ref<ServiceImpl> service = MetadataManagerUtil::createServiceFromSchemaBlob(
         name, schema, {generateDefaultServiceId, d_settings.fieldsetTag});
-    if (service) service->adminServiceHolder = d_context.adminServiceHolder;
+    if (!service) return nullptr;
+    service->adminServiceHolder = d_context.adminServiceHolder;
+    service->definitionDigest = digestOf(schema);
     return service;
 }
 

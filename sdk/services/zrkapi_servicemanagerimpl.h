@@ -33,7 +33,7 @@ public:
 
     Ref<ServiceImpl> findService(std::string_view name) const override { return d_registry.find(name); }
     Ref<ServiceImpl> findServiceById(int id) const override { return d_registry.findById(id); }
-    std::vector<Ref<ServiceImpl>> findAllServicesById(int id) const override { return d_registry.findAllById(id); }
+    ServiceImpl* lendService(std::string_view name) override { return d_registry.lend(name); }
 
     // For openings and registrations. They fail inside its call, unless another thread has their outcome already.
     const std::shared_ptr<const Canceller>& canceller() const { return d_canceller; }
@@ -63,7 +63,8 @@ public:
     void fetchService(const std::string& name, Fetching* fetching, const Completion& completion);
     void cancelFetching(Fetching* fetching);
 
-    void announce(const Ref<ServiceImpl>& service) const;  // to the service-ready callback
+    // To the service-ready callback, once it has the secure log that its definition asks for.
+    void announce(const Ref<ServiceImpl>& service);
 
     ServiceRegistry& registry() { return d_registry; }
     ServiceJobQueue& jobQueue() { return *d_jobQueue; }
@@ -74,6 +75,7 @@ private:
     Ref<ServiceImpl> buildService(const std::string& name, const qenbb::Blob& schema);
     Ref<ServiceImpl> serviceOfAnswer(const std::string& name, const qenbb::Blob* schema, std::optional<int> catalogId);
     DetailedResult badSchema(const std::string& name) const;
+    std::shared_ptr<SecureLogger> secureLoggerFor(const ServiceImpl& service);
     void onOpenComplete(const std::string& name, const OwnedCorrelationId& id, const DetailedResult& result,
                         const Ref<ServiceImpl>& service);
 
@@ -89,6 +91,7 @@ private:
 
     qormt::Mutex d_mutex;
     std::shared_ptr<const SchemaLoadedCallback> d_schemaLoadedCallback GUARDED_BY(d_mutex);
+    std::map<std::string, std::shared_ptr<SecureLogger>> d_secureLoggers GUARDED_BY(d_mutex);  // by the services' names
 };
 
 }  // namespace Tarnwell

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "zrkapi_testservices.h"
@@ -63,6 +64,30 @@ TEST_F(Opening, AgainDownloadsOnlyANewerVersion) {
     EXPECT_EQ(first->defaultServiceId, INT_MIN);
     EXPECT_EQ(manager->findService("//a/b")->defaultServiceId, INT_MIN + 1);
     EXPECT_THAT(messages(), ElementsAre("ServiceOpened //a/b", "ServiceOpened //A/B", "ServiceOpened //a/b"));
+}
+
+TEST_F(Opening, GivesAllVersionsOfAServiceOneSecureLog) {
+    std::string directory = std::filesystem::temp_directory_path() / "serviceXXXXXX";
+    ASSERT_TRUE(mkdtemp(directory.data()));
+    ASSERT_EQ(setenv("TEMP", directory.c_str(), 1), 0);
+    auto offered = definition("//a/b", 5);
+    offered.service[0].property = {{"Logging.Enabled", "true"}};
+    offered.service.push_back(offered.service[0]);
+    offered.service[1].name = "//a/c";
+    std::vector<std::shared_ptr<SecureLogger>> loggers;
+    for (const char* const version : {"1.0.0.0", "2.0.0.0"}) {
+        offered.service[0].version = version;
+        open("//a/b");
+        serve(provider, offered);
+        loggers.push_back(service->secureLogger);
+    }
+    ASSERT_TRUE(loggers[0]);
+    EXPECT_EQ(loggers[0], loggers[1]);
+    for (const auto& file : std::filesystem::directory_iterator(directory)) {
+        EXPECT_THAT(file.path().filename(), testing::StartsWith("__a_b"));
+    }
+    std::filesystem::remove_all(directory);
+    unsetenv("TEMP");
 }
 
 TEST_F(Opening, FailsWithItsReasonAndNoService) {

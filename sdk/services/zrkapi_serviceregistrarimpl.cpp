@@ -75,7 +75,7 @@ void ServiceRegistrarImpl::start(const RegistrationPtr& registration, const JobP
         const auto self = weak.lock();
         if (!self) return;
         if (result.code != 0) return self->d_manager->jobQueue().complete(job, result);
-        self->openResolutionService(registration, job, service);
+        self->openResolutionService(registration, job, self->d_manager->registry().lentOr(service));
     };
     d_manager->fetchService(registration->name, &registration->fetching, onFetched);
 }
@@ -135,7 +135,8 @@ void ServiceRegistrarImpl::validateAndRegister(const RegistrationPtr& registrati
         ZRK_LOG_TO(d_category, DEBUG) << "registration aborted due to cancellation";
         return;
     }
-    if (!service->registeredForPublishing && d_manager->findService(registration->name)) {
+    const Ref<ServiceImpl> held = d_manager->findService(registration->name);
+    if (held && !held->registeredForPublishing) {
         result = alreadyOpened(registration->name);  // meanwhile, as the resolution service of another
     } else if (const int rc = Parts::resolveParts(&parts, *service)) {
         ZRK_LOG_TO(d_category, WARN) << (LogMessage()
@@ -179,7 +180,7 @@ bool ServiceRegistrarImpl::isReserved(const std::vector<int>& serviceCodes) cons
 DetailedResult ServiceRegistrarImpl::onJobComplete(const RegistrationPtr& registration, const OwnedCorrelationId& id,
                                                    DetailedResult result, const Ref<ServiceImpl>& service) {
     d_manager->cancelFetching(&registration->fetching);
-    if (result.code == 0 && !service->registeredForPublishing) {  // nobody else knows it yet
+    if (result.code == 0 && d_manager->findService(registration->name) != service) {  // not one that it extends
         service->setRegistration({registration->identity});
         service->registeredForPublishing = true;
         d_manager->announce(service);
@@ -257,7 +258,10 @@ int ServiceRegistrarImpl::deregisterService(const std::string& name, const Dereg
     if (isOpened) {
         ZRK_LOG_TO(d_category, WARN) << "Deregister a non-publisher service " << name;
     } else {
-        if (service) d_manager->registry().remove(name);
+        if (service) {
+            service->isBeingDeregistered = true;
+            d_manager->registry().remove(name);
+        }
         for (const RegistrationPtr& registration : registrationsOf(name)) {
             wasKnown |= registration->isKnownToServers();
             wasRegistered |= registration->isKnownToServers() && registration->state == Registration::REGISTERED;
@@ -270,6 +274,7 @@ int ServiceRegistrarImpl::deregisterService(const std::string& name, const Dereg
     for (const JobPtr& job : jobs) d_manager->jobQueue().cancel(job);
     if (isOpened) return 1;
     if (service && onDeregistered) onDeregistered(service);
+    if (service) service->isBeingDeregistered = false;
     if (wasRegistered) d_manager->statusPublisher().publishDeregistered(name);
     return wasKnown || !jobs.empty() ? 0 : 1;
 }

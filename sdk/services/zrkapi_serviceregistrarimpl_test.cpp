@@ -514,6 +514,38 @@ TEST_F(Registering, AgainAddsPartsOrRanges) {
     EXPECT_TRUE(failsWith(change({}, {}), 0x10009, "SubServiceCode update on non-publisher service //a/b"));
 }
 
+TEST_F(Registering, GoesWithItsLastUserOrComesBackWhenItWasLent) {
+    connect(0);
+    registerFully(2);
+    const auto release = [this] {
+        const WeakRef<ServiceImpl> weak = std::exchange(service, nullptr);
+        announced.clear();
+        EXPECT_EQ(deregister(), 0);
+        deregistered.clear();
+        return weak.lock();
+    };
+    EXPECT_FALSE(release());
+    registerFully(2);
+    ServiceImpl* const lent = manager->lendService("//a/b");
+    EXPECT_EQ(release().get(), lent);
+
+    registerFully(4);
+    EXPECT_EQ(service.get(), lent);
+    EXPECT_EQ(lent->registration().options->partsToRegister, 4);
+    EXPECT_EQ(announced.size(), 1u);
+    EXPECT_TRUE(release());
+    record().description = "another";
+    registerFully(2);
+    EXPECT_NE(service.get(), lent);
+    release();
+
+    record().description.reset();
+    open("//a/b");
+    serve(provider, offered);
+    EXPECT_EQ(manager->findService("//a/b").get(), lent);
+    EXPECT_FALSE(lent->registeredForPublishing);
+}
+
 TEST_F(Registering, IsWithdrawnWithItsIdentity) {
     connect(0);
     registerFully(2);

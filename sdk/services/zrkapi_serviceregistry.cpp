@@ -41,15 +41,6 @@ Ref<ServiceImpl> ServiceRegistry::findById(int id) const {
     return nullptr;
 }
 
-std::vector<Ref<ServiceImpl>> ServiceRegistry::findAllById(int id) const {
-    LockGuard guard(d_mutex);
-    std::vector<Ref<ServiceImpl>> services;
-    for (const auto& [name, service] : d_services) {
-        if (hasId(*service, id, ALL_PARTS)) services.push_back(service);
-    }
-    return services;
-}
-
 Ref<ServiceImpl> ServiceRegistry::findRegisteredById(int id) const {
     LockGuard guard(d_mutex);
     for (const auto& [name, service] : d_services) {
@@ -84,6 +75,26 @@ Ref<ServiceImpl> ServiceRegistry::remove(std::string_view name) {
     LockGuard guard(d_mutex);
     const auto found = d_services.find(name);
     return found == d_services.end() ? nullptr : std::move(d_services.extract(found).mapped());
+}
+
+ServiceImpl* ServiceRegistry::lend(std::string_view name) {
+    LockGuard guard(d_mutex);
+    const auto found = d_services.find(name);
+    if (found == d_services.end()) return nullptr;
+    const Ref<ServiceImpl>& service = found->second;
+    return d_lent.try_emplace(service.get(), service).first->second.get();
+}
+
+// One whose topics are still being ended would lose those that it gets now.
+Ref<ServiceImpl> ServiceRegistry::lentOr(const Ref<ServiceImpl>& service) const {
+    LockGuard guard(d_mutex);
+    for (const auto& [address, lent] : d_lent) {
+        if (lent->name == service->name && lent->definitionDigest == service->definitionDigest &&
+            lent->serviceCatalogId == service->serviceCatalogId && !lent->isBeingDeregistered) {
+            return lent;
+        }
+    }
+    return service;
 }
 
 }  // namespace Tarnwell

@@ -1,5 +1,8 @@
 // The services that a session holds, opened or registered, by their names in any letter case. Where several fit, the
 // order of the names counts; null is none. Any thread may call it, under any lock but a service's own.
+//
+// An application takes no reference to a service, so one that was lent to it is kept for good. It comes back into use
+// when the network describes it again: who registers and deregisters for months gets the same few services.
 #pragma once
 
 #include <map>
@@ -23,7 +26,6 @@ public:
 
     // By the default id, that of an operation, or a resolution id.
     Ref<ServiceImpl> findById(int id) const;
-    std::vector<Ref<ServiceImpl>> findAllById(int id) const;
     Ref<ServiceImpl> findRegisteredById(int id) const;  // resolution ids count only where their part is registered
 
     std::vector<std::string> namesRegisteredBy(const UserHandleImpl* identity) const;
@@ -33,9 +35,14 @@ public:
     void set(const std::string& name, Ref<ServiceImpl> service);
     Ref<ServiceImpl> remove(std::string_view name);
 
+    ServiceImpl* lend(std::string_view name);
+    // The lent service that is described like this new one; else the new one itself.
+    Ref<ServiceImpl> lentOr(const Ref<ServiceImpl>& service) const;
+
 private:
     mutable qormt::Mutex d_mutex;
     std::map<std::string, Ref<ServiceImpl>, IsBeforeInAnyCase> d_services GUARDED_BY(d_mutex);
+    std::map<const ServiceImpl*, Ref<ServiceImpl>> d_lent GUARDED_BY(d_mutex);
 };
 
 }  // namespace Tarnwell

@@ -46,11 +46,29 @@ TEST(ServiceRegistry, FindsByEveryIdInTheOrderOfTheNames) {
 
     EXPECT_EQ(registry.findById(7), early);
     EXPECT_EQ(registry.findRegisteredById(7), early);
-    EXPECT_THAT(registry.findAllById(7), ElementsAre(early, late));
     for (const int id : {2, 8, 9}) EXPECT_EQ(registry.findById(id), late);
     EXPECT_EQ(registry.findRegisteredById(8), late);
     EXPECT_FALSE(registry.findRegisteredById(9));
     EXPECT_FALSE(registry.findById(0));
+}
+
+TEST(ServiceRegistry, KeepsWhatItHasLentForWhenThatIsDescribedAgain) {
+    ServiceRegistry registry;
+    Ref<ServiceImpl> service = makeService();
+    const WeakRef<ServiceImpl> first = service;
+    registry.set("//a/b", std::exchange(service, nullptr));
+    ServiceImpl* const lent = registry.lend("//A/B");
+    EXPECT_EQ(registry.lend("//a/b"), lent);
+    EXPECT_EQ(registry.lend("//a/c"), nullptr);
+    registry.remove("//a/b");
+    EXPECT_EQ(first.lock().get(), lent);
+
+    const auto alike = makeService(), different = makeService();
+    different->definitionDigest = "x";
+    EXPECT_EQ(registry.lentOr(alike).get(), lent);
+    EXPECT_EQ(registry.lentOr(different), different);
+    lent->isBeingDeregistered = true;
+    EXPECT_EQ(registry.lentOr(alike), alike);
 }
 
 }  // namespace

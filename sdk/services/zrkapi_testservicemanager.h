@@ -28,7 +28,7 @@ struct TestServiceManager : ServiceManager {
     }
     Ref<ServiceImpl> findService(std::string_view name) const override { return services.find(name); }
     Ref<ServiceImpl> findServiceById(int id) const override { return services.findById(id); }
-    std::vector<Ref<ServiceImpl>> findAllServicesById(int id) const override { return services.findAllById(id); }
+    ServiceImpl* lendService(std::string_view name) override { return services.lend(name); }
 
     ServiceRegistry services;
     std::deque<Opening> openings;

@@ -47,8 +47,10 @@ int zrkapi_AbstractSession_getService(zrkapi_AbstractSession* session, zrkapi_Se
     if (int rc = nonNull({{session, "Null Session"}, {service, "Null Service"}, {serviceName, "Null serviceName"}})) {
         return rc;
     }
-    *service = implementation(session).serviceManager()->findService(serviceName).get();  // the session keeps it
-    return *service ? 0 : fail(ZRKAPI_ERROR_SERVICE_NOT_FOUND, "Service '%s' not found.", serviceName);
+    return exported([&] {
+        *service = implementation(session).serviceManager()->lendService(serviceName);
+        return *service ? 0 : fail(ZRKAPI_ERROR_SERVICE_NOT_FOUND, "Service '%s' not found.", serviceName);
+    });
 }
 
 int zrkapi_AbstractSession_sendAuthorizationRequest(zrkapi_AbstractSession* session, zrkapi_Request* request,
