@@ -68,7 +68,8 @@ SessionParts::SessionParts(SessionContext context, const SessionParametersImpl& 
                                                     d_serviceManager,
                                                     availability,
                                                     d_platformController->pointOfPresenceIdList(),
-                                                    d_platformController->pointOfPresenceIdMap()};
+                                                    d_platformController->pointOfPresenceIdMap(),
+                                                    std::chrono::milliseconds(options.reconnectionInterval)};
     SessionContext inOrderWithTicks = d_context;
     inOrderWithTicks.statusPublisher = events->forcedEventPublisher();
     d_subscriptionManager = SubscriptionManager::create(inOrderWithTicks, subscriptions);

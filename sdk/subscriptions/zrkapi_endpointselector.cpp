@@ -22,7 +22,9 @@ EndpointSelector::Selection EndpointSelector::select(const EndpointChoice& choic
         if (isAmong(choice.excludedDomains, domain.name)) continue;
         if (domain.isApart && !selection.endpoints.empty()) break;
         for (EndpointKey& endpoint : domain.endpoints) {
-            if (!isAmong(choice.excludedEndpoints, endpoint.id)) selection.endpoints.push_back(std::move(endpoint));
+            if (isAmong(choice.excludedEndpoints, endpoint.id) || isAmong(choice.silentEndpoints, endpoint.id))
+                continue;
+            selection.endpoints.push_back(std::move(endpoint));
         }
     }
     return selection;
@@ -36,7 +38,8 @@ std::optional<ConnectionContext> EndpointSelector::findConnection(const Endpoint
 }
 
 void EndpointSelector::eliminateConnection(EndpointChoice* choice, const ConnectionContext& connection) const {
-    if (const auto found = find(*choice, connection)) eliminateRouter(choice, found->second);
+    forgetOldExclusions(choice);
+    if (const auto found = find(*choice, connection)) choice->silentEndpoints.push_back(found->second);
 }
 
 void EndpointSelector::eliminateDomain(EndpointChoice* choice, const ConnectionContext& connection) const {
@@ -57,6 +60,7 @@ uint64_t EndpointSelector::epochOf(const EndpointChoice& choice) const {
 void EndpointSelector::forgetOldExclusions(EndpointChoice* choice) const {
     if (choice->epoch == epochOf(*choice)) return;
     choice->excludedEndpoints.clear();
+    choice->silentEndpoints.clear();
     choice->excludedDomains.clear();
     choice->epoch = epochOf(*choice);
 }

@@ -17,6 +17,7 @@ struct EndpointChoice {
     const UserHandleImpl* identity = nullptr;  // whoever uses the choice holds it
     unsigned serviceCode = 0;
     std::vector<PointOfPresenceId> excludedEndpoints{};
+    std::vector<PointOfPresenceId> silentEndpoints{};  // excluded only because they couldn't be reached
     std::vector<std::string> excludedDomains{};
     uint64_t epoch = 0;  // in which they were excluded
 };
@@ -36,7 +37,7 @@ public:
     Selection select(const EndpointChoice& choice) const;
     std::optional<ConnectionContext> findConnection(const EndpointChoice& choice, const PointOfPresenceId& id) const;
 
-    // The first two do nothing for a connection that isn't on offer.
+    // The first two do nothing for a connection that isn't on offer. The first is for one that couldn't be reached.
     void eliminateConnection(EndpointChoice* choice, const ConnectionContext& connection) const;
     void eliminateDomain(EndpointChoice* choice, const ConnectionContext& connection) const;
     void eliminateRouter(EndpointChoice* choice, const PointOfPresenceId& id) const;

@@ -15,7 +15,8 @@ SubscriptionEngine::SubscriptionEngine(const SessionContext& context, const Subs
       d_category(category),
       d_enter(std::move(enter)),
       d_reporter(context, std::move(delivery), category, &d_outbox.jobs),
-      d_requests(d_context, d_settings, d_streams, category, makeResultCallbacks(), &d_outbox.jobs) {}
+      d_requests(d_context, d_settings, d_streams, category, makeResultCallbacks(), &d_outbox.jobs,
+                 std::bind_front(&SubscriptionEngine::planRetry, this)) {}
 
 SubscriptionOutbox SubscriptionEngine::finishStep() {
     d_requests.sendCloses();
@@ -81,6 +82,14 @@ Bundler::ResultCallbacks SubscriptionEngine::makeResultCallbacks() const {
             callback("handleResolveAndRouteResult", &SubscriptionEngine::handleResolveAndRouteResult),
             callback("handleOpenResult", &SubscriptionEngine::handleOpenResult),
             callback("handleRouteResult", &SubscriptionEngine::handleRouteResult)};
+}
+
+bool SubscriptionEngine::planRetry() const {
+    const auto retry = [enter = d_enter] {
+        enter("sendUnreached", [](SubscriptionEngine& engine) { engine.d_requests.sendUnreached(); });
+    };
+    qenmt::TimerEventScheduler& scheduler = *d_context.timerScheduler;
+    return scheduler.scheduleEvent(scheduler.now() + d_settings.reconnectionInterval, retry) != -1;
 }
 
 // ---- Streams

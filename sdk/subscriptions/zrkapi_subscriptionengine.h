@@ -115,6 +115,7 @@ private:
     };
 
     Bundler::ResultCallbacks makeResultCallbacks() const;
+    bool planRetry() const;
 
     // ---- Streams, and the end
 

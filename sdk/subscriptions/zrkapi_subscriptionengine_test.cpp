@@ -48,6 +48,8 @@ private:
         if (kind < 56 && !d_world.services->openings.empty())
             return note("opening"), d_world.completeOpening(!oneIn(3));
 
+        if (kind == 56) return note("time passes"), d_world.passReconnectionInterval();
+
         const std::vector<size_t> open = d_world.provider->open();
         if (open.empty()) return;
         const size_t number = open[size_t(below(open.size()))];

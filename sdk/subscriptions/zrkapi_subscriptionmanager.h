@@ -50,6 +50,8 @@ struct SubscriptionManagerSettings {
     std::shared_ptr<const PointOfPresenceIdList> pointOfPresenceIdList;
     std::shared_ptr<const PointOfPresenceIdMap> pointOfPresenceIdMap;
 
+    qors::TimeInterval reconnectionInterval{3, 0};  // after it, servers that couldn't be reached are asked again
+
     bool overhearsOtherStreams = false;  // it is given another manager's packets too: unknown streams are no surprise
 };
 

@@ -211,6 +211,20 @@ TEST_F(RoutedRoad, AServerThatInsistsOnARouterWhichCannotServeIsNotAskedWithoutE
     EXPECT_TRUE(provider->open().empty());
 }
 
+TEST_F(RoutedRoad, AServerThatOnlyCouldNotBeReachedIsAskedAgainAfterAPause) {
+    subscribe({{idOf(1), "A"}});
+    for (int round = 0; round < 2; ++round) {
+        answer({ERROR_COMM}), answer({TIMEOUT});
+        EXPECT_SENT("a Resolve //t/s/A via a b", "b Resolve //t/s/A via b");
+        passReconnectionInterval();
+    }
+    answer({.routers = Routers{"gone"}}), answer({.verdict = Answer::REFUSED}), answer({ERROR_COMM});
+    sent(), passReconnectionInterval();
+    EXPECT_SENT("b Route //t/s/A#0 via b");
+    answer({.verdict = Answer::REFUSED}), passReconnectionInterval();
+    EXPECT_SENT();
+}
+
 TEST_F(RoutedRoad, ASubscriptionBoundToAConnectionUsesNoOtherAndEndsWithIt) {
     const ConnectionContext connection = *servers[1].connection;
     subscribe({{idOf(1), "A", false, false, true}}, "", nullptr, connection);

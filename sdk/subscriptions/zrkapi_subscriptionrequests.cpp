@@ -14,12 +14,14 @@ using enum OperationType;
 
 SubscriptionRequests::SubscriptionRequests(const SessionContext& context, const SubscriptionManagerSettings& settings,
                                            const StreamTable& streams, const qutl::CategoryHolder& category,
-                                           Bundler::ResultCallbacks callbacks, std::vector<std::function<void()>>* jobs)
+                                           Bundler::ResultCallbacks callbacks, std::vector<std::function<void()>>* jobs,
+                                           std::function<bool()> planRetry)
     : d_context(context),
       d_settings(settings),
       d_streams(streams),
       d_category(category),
       d_jobs(*jobs),
+      d_planRetry(std::move(planRetry)),
       d_selector(settings.serviceAvailabilityMap),
       d_bundler(context.requestProvider, context.blobBufferFactory, std::move(callbacks)) {}
 
@@ -193,18 +195,21 @@ void SubscriptionRequests::sendRoutable(Requests requests) {
     forEachGroup(&requests, [&](Group group, Bundler::BatchKey key) { sendRoutableGroup(group, std::move(key)); });
 }
 
+std::optional<SubscriptionRequests::Addressee> SubscriptionRequests::findAddressee(
+    Bundler::Kind kind, const EndpointChoices& choices) const {
+    const EndpointSelector::Selection routers = d_selector.select(choices.routers);
+    const auto asked = kind == Bundler::ROUTE ? routers : d_selector.select(choices.resolver);
+    if (asked.endpoints.empty() || (routers.endpoints.empty() && !routers.isMorePending)) return std::nullopt;
+    return Addressee{asked.endpoints.front().connection, std::make_shared<const RouterIds>(routers.routeIds())};
+}
+
 void SubscriptionRequests::sendRoutableGroup(Group group, Bundler::BatchKey key) {
     const Request& first = *group.front();
     const auto choices = first.choices ? first.choices : std::make_shared<const EndpointChoices>(choicesOf(first));
-    std::optional<ConnectionContext> connection = first.connection;
-    std::shared_ptr<const RouterIds> offered = first.offered;
-    if (!first.isBound) {
-        const EndpointSelector::Selection routers = d_selector.select(choices->routers);
-        const auto asked = first.kind == Bundler::ROUTE ? routers : d_selector.select(choices->resolver);
-        if (asked.endpoints.empty() || (routers.endpoints.empty() && !routers.isMorePending)) return addWaiting(group);
-        connection = asked.endpoints.front().connection;
-        offered = std::make_shared<const RouterIds>(routers.routeIds());
-    }
+    const auto addressee =
+        first.isBound ? Addressee{*first.connection, first.offered} : findAddressee(first.kind, *choices);
+    if (!addressee) return addWaiting(group, *choices);
+    const auto& [connection, offered] = *addressee;
 
     for (Request* const request : group) {
         if (request->kind == Bundler::RESOLVE_AND_ROUTE && request->operation == SUBSCRIBE) {
@@ -219,7 +224,7 @@ void SubscriptionRequests::sendRoutableGroup(Group group, Bundler::BatchKey key)
         addToBundle(std::move(*request), std::move(content), &key);
     }
     ZRK_LOG_TO(d_category, DEBUG)
-        << (LogMessage() << "Send routable request to ").addAttribute(LabelUtil::connectionContextLabel(*connection));
+        << (LogMessage() << "Send routable request to ").addAttribute(LabelUtil::connectionContextLabel(connection));
     flushBundle();
 }
 
@@ -239,7 +244,7 @@ void SubscriptionRequests::sendOpens(Requests requests) {
 
 // ---- Waiting
 
-void SubscriptionRequests::addWaiting(Group group) {
+void SubscriptionRequests::addWaiting(Group group, EndpointChoices choices) {
     ZRK_LOG_TO(d_category, DEBUG) << group.size() << " new request(s) now pending. Optype: "
                                   << qenat::toString(group.front()->operation)
                                   << " Service: " << group.front()->info.service->name.string();
@@ -248,23 +253,41 @@ void SubscriptionRequests::addWaiting(Group group) {
         std::erase_if(d_waiting, [](const Request& request) { return !request.isWanted(); });
         d_numWaitingWhenPruned = d_waiting.size();
     }
-    for (Request* const request : group) d_waiting.emplace_back(std::move(*request)).choices = nullptr;
+
+    // Who couldn't be reached may be so again without a word. Who has refused comes up first, or another one does.
+    choices.resolver.silentEndpoints.clear();
+    choices.routers.silentEndpoints.clear();
+    const bool isRetried = findAddressee(group.front()->kind, choices).has_value();
+    const auto remaining = isRetried ? std::make_shared<const EndpointChoices>(std::move(choices)) : nullptr;
+    for (Request* const request : group) d_waiting.emplace_back(std::move(*request)).choices = remaining;
+    if (isRetried && !d_isRetryPlanned) d_isRetryPlanned = d_planRetry();
+}
+
+SubscriptionRequests::Requests SubscriptionRequests::takeWaiting(const std::function<bool(const Request&)>& isMeant) {
+    Requests taken;
+    for (Request& request : std::exchange(d_waiting, {})) {
+        if (request.isWanted()) (isMeant(request) ? taken : d_waiting).push_back(std::move(request));
+    }
+    d_numWaitingWhenPruned = d_waiting.size();
+    return taken;
+}
+
+void SubscriptionRequests::sendUnreached() {
+    d_isRetryPlanned = false;
+    sendRoutable(takeWaiting([](const Request& request) { return request.choices != nullptr; }));
 }
 
 SubscriptionRequests::Requests SubscriptionRequests::sendWaiting(std::optional<unsigned> serviceCode) {
     const Ref<ServiceImpl> found =
         serviceCode ? d_settings.serviceManager->findServiceById(int(*serviceCode)) : nullptr;
+    const auto isMeant = [&](const Request& request) {
+        return !found || request.info.service == found || request.info.service->ownsServiceId(int(*serviceCode));
+    };
     Requests woken, ended;
-    for (Request& request : std::exchange(d_waiting, {})) {
-        if (!request.isWanted()) continue;
-        const bool isForOther =
-            found && request.info.service != found && !request.info.service->ownsServiceId(int(*serviceCode));
-        (isForOther                                  ? d_waiting
-         : request.subscription->terminateOnFailover ? ended
-                                                     : woken)
-            .push_back(std::move(request));
+    for (Request& request : takeWaiting(isMeant)) {
+        request.choices = nullptr;
+        (request.subscription->terminateOnFailover ? ended : woken).push_back(std::move(request));
     }
-    d_numWaitingWhenPruned = d_waiting.size();
     forEachGroup(&woken, [&](Group group, Bundler::BatchKey key) {
         const bool isRoute = group.front()->kind == Bundler::ROUTE;
         ZRK_LOG_TO(d_category, DEBUG) << (isRoute ? "Resending routeRequest" : "Resending resolveAndRouteRequest");

@@ -1,7 +1,8 @@
 // What subscriptions ask of the network, and of whom. Requests of a kind travel together, each to the server that is
 // the first choice for it. What fails for a reason that another server may not have is tried again without the one that
-// failed; when none is left, it waits. The subscription engine makes the requests, gets back what can't be sent, and
-// knows what an answer means. Here a subscription only learns how far its request is. There is no lock.
+// failed; when none is left, it waits: for one to come up or, if some only couldn't be reached, for a while. The
+// subscription engine makes the requests, gets back what can't be sent, and knows what an answer means. Here a
+// subscription only learns how far its request is. There is no lock.
 #pragma once
 
 #include <map>
@@ -51,10 +52,12 @@ public:
         Requests withoutDomain, asBefore, withoutGoneRouters, withoutEndpoint, withoutResolver, opens;
     };
 
-    // Packets and secure logs are left to jobs, which run while all that is given here lives.
+    // Packets and secure logs are left to jobs, which run while all that is given here lives. The last function answers
+    // whether sendUnreached() will be called after a while.
     SubscriptionRequests(const SessionContext& context, const SubscriptionManagerSettings& settings,
                          const StreamTable& streams, const qutl::CategoryHolder& category,
-                         Bundler::ResultCallbacks callbacks, std::vector<std::function<void()>>* jobs);
+                         Bundler::ResultCallbacks callbacks, std::vector<std::function<void()>>* jobs,
+                         std::function<bool()> planRetry);
 
     // ---- Sending
 
@@ -77,6 +80,8 @@ public:
     // that aren't to survive that.
     [[nodiscard]] Requests sendWaiting(std::optional<unsigned> serviceCode);
     [[nodiscard]] Requests leaveResolver(const ConnectionContext& connection, unsigned serviceCode);
+
+    void sendUnreached();  // what has waited because nobody could be reached
 
     bool hasMoreToOffer(const Request& request) const;
     // Where the route leads, if anywhere.
@@ -104,9 +109,16 @@ private:
     std::optional<ConnectionContext> connectionForService(const ServiceImpl& service,
                                                           const UserHandleImpl* identity) const;
 
+    struct Addressee {
+        ConnectionContext connection;
+        std::shared_ptr<const RouterIds> offered;
+    };
+    std::optional<Addressee> findAddressee(Bundler::Kind kind, const EndpointChoices& choices) const;
+
     static EndpointChoices choicesOf(const Request& request);
     void sendRoutableGroup(Group group, Bundler::BatchKey key);
-    void addWaiting(Group group);
+    void addWaiting(Group group, EndpointChoices choices);
+    Requests takeWaiting(const std::function<bool(const Request&)>& isMeant);
     void sendAgain(Requests requests, const std::function<void(EndpointChoices*, const Request&)>& eliminate);
     void sendCloseRequests(std::vector<int64_t> handles, const ConnectionContext& connection);
 
@@ -119,10 +131,12 @@ private:
     const StreamTable& d_streams;
     const qutl::CategoryHolder& d_category;
     std::vector<std::function<void()>>& d_jobs;
+    const std::function<bool()> d_planRetry;
 
     std::unordered_map<int64_t, Request> d_underWay;  // by the bundler's id
-    Requests d_waiting;
+    Requests d_waiting;                               // with choices where that is only for a while
     size_t d_numWaitingWhenPruned = 0;
+    bool d_isRetryPlanned = false;
     EndpointSelector d_selector;
 
     // Empty between steps.

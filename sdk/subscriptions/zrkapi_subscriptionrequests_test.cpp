@@ -36,10 +36,17 @@ struct SubscriptionRequestsTest : testing::Test, SubscriptionWorld {
     StreamTable streams;
     std::vector<std::function<void()>> jobs;
     SubscriptionRequests::Requests answered;
-    SubscriptionRequests requests{context, settings, streams, zrkLogScope.linked(), callbacks(), &jobs};
+    int numRetriesPlanned = 0;
+    SubscriptionRequests requests{context,
+                                  settings,
+                                  streams,
+                                  zrkLogScope.linked(),
+                                  callbacks(),
+                                  &jobs,
+                                  [this] { return ++numRetriesPlanned, true; }};
 };
 
-TEST_F(SubscriptionRequestsTest, WhatFailsGoesToTheNextServerAndThenWaits) {
+TEST_F(SubscriptionRequestsTest, WhatFailsGoesToTheNextServerAndThenWaitsForAServerOrAWhile) {
     const SubscriptionPtr subscriptions[] = {makeSubscription("B"), makeSubscription("A")};
     SubscriptionRequests::Requests first;
     for (const auto& subscription : subscriptions) {
@@ -58,6 +65,10 @@ TEST_F(SubscriptionRequestsTest, WhatFailsGoesToTheNextServerAndThenWaits) {
     EXPECT_EQ(packets(), Lines{"b Resolve A B via b"});
     failThere();
     EXPECT_EQ(packets(), Lines());
+    requests.sendUnreached();
+    EXPECT_EQ(packets(), Lines{"a Resolve A B via a b"});
+    failThere(), packets(), failThere();
+    EXPECT_EQ(numRetriesPlanned, 2);
 
     subscriptions[0]->state = SubscriptionInfo::TERMINATED;
     requests.connectionUp();

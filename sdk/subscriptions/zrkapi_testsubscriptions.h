@@ -11,6 +11,7 @@
 #include "apimsg_subscriptiondatamsgformatter.h"
 #include "apimsg_vocabulary.h"
 #include "qenbb_pooledblobbufferfactory.h"
+#include "qenmt_testtimesource.h"
 #include "qutxml_decoder.h"
 #include "zrkapi_dictionaryutil.h"
 #include "zrkapi_requestcontentmanager.h"
@@ -97,6 +98,7 @@ public:
         context.platformProxy = proxy;
         context.serviceConnectionView = view;
         context.requestProvider = provider;
+        context.timerScheduler = d_timers;
         settings = {"//t/s",  "/",          false,        false,      context.statusPublisher,
                     services, availability, d_routerList, d_routerMap};
         manager = SubscriptionManager::create(context, settings);
@@ -165,6 +167,12 @@ public:
     }
 
     // ---- The network, with what the session does about it
+
+    void passReconnectionInterval() {
+        if (context.timerScheduler->start() != 0) std::abort();
+        d_time.advanceTimeAndWait(settings.reconnectionInterval);
+        context.timerScheduler->stop();
+    }
 
     void connect(int index) {
         Server& server = servers[size_t(index)];
@@ -614,6 +622,10 @@ private:
     const std::shared_ptr<PointOfPresenceIdMap> d_routerMap = std::make_shared<PointOfPresenceIdMap>();
     const std::shared_ptr<RoutingDomainManager> d_domains =
         std::make_shared<RoutingDomainManager>(SessionParametersImpl());
+
+    const std::shared_ptr<qenmt::TimerEventScheduler> d_timers =
+        std::make_shared<qenmt::TimerEventScheduler>(qors::SystemClockType::e_REALTIME, nullptr, 10, 10);
+    qenmt::TestTimeSource d_time{d_timers->dispatcher()};
 
     qormt::Mutex d_mutex;
     std::vector<Ref<EventImpl>> d_events GUARDED_BY(d_mutex);
