@@ -195,6 +195,7 @@ void SubscriptionEngine::processSubscriptionLost(const apimsg::SubscriptionLost&
     for (const auto& [dataSet, result] : losses) {
         if (dataSet->update) {
             unregisterDataSet(dataSet);  // its update decides what becomes of the subscription
+            deactivateDataSets(*dataSet->subscription, {&dataSet, 1}, FAILOVER);
             continue;
         }
         SubscriptionFailure failure(*result);

@@ -50,15 +50,13 @@ void SubscriptionEngine::loseStreams(const SubscriptionPtr& subscription, const 
     if (lost.empty()) return;
     for (const DataSetPtr& dataSet : lost) unregisterDataSet(dataSet);
 
-    if (!isInCluster) {
-        if (lost.front() == subscription->dataSets.front()) deactivateDataSets(*subscription, {&lost[0], 1}, FAILOVER);
-        if (subscription->terminateOnFailover) return terminateOnConnectionDown(subscription);
+    if (isInCluster && subscription->terminateOnFailover && !subscription->isLegacy) {
+        return endSubscription(subscription, "Failover");
     }
+    deactivateDataSets(*subscription, lost, FAILOVER);
+    if (subscription->terminateOnFailover) return terminateOnConnectionDown(subscription);
     if (subscription->isLegacy) return;
-    if (subscription->terminateOnFailover) return endSubscription(subscription, "Failover");
-
     for (const DataSetPtr& dataSet : lost) startReroute(routes, dataSet, FAILOVER);
-    if (isInCluster) deactivateDataSets(*subscription, lost, FAILOVER);
 }
 
 // ---- Services

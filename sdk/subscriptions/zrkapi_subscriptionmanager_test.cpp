@@ -260,6 +260,14 @@ TEST_F(RoutedRoad, ALostConnectionHasItsDataSetsRoutedAgain) {
     EXPECT_TOLD("1 Activated s1");
 }
 
+TEST_F(RoutedRoad, AResolvedSubscriptionIsToldOfItsLostConnectionToo) {
+    subscribe({{idOf(1), "A", true}}), answerAll(), told();
+    lose(0);
+    EXPECT_TOLD("1 Deactivated s1");
+    answerAll();
+    EXPECT_TOLD("1 Activated s1");
+}
+
 TEST_F(RoutedRoad, AServerThatHasLeftItsClusterServesWhereThereIsNoOther) {
     subscribe(1, "A");
     leaveCluster(0);
@@ -305,11 +313,13 @@ TEST_F(RoutedRoad, AReroutedStreamServesUntilItsSuccessorIsOpen) {
 
 TEST_F(RoutedRoad, AStreamLostDuringARerouteLeavesTheSubscriptionToTheReroute) {
     start();
-    reroute(0, 101), loseStream(0, 1), answerAll();
+    reroute(0, 101), loseStream(0, 1);
+    EXPECT_TOLD("1 Deactivated s1");
+    answerAll();
     EXPECT_SENT("a Route //t/s/A#0 via a b", "a Open //t/s/A#0");
-    EXPECT_TOLD("1 Deactivated s1", "1 Activated s1");
+    EXPECT_TOLD("1 Activated s1");
     reroute(0, 102, "b"), loseStream(0, 2), answer({.verdict = Answer::REFUSED});
-    EXPECT_TOLD("1 Terminated: Refused");
+    EXPECT_TOLD("1 Deactivated s1", "1 Terminated: Refused");
 }
 
 TEST_F(RoutedRoad, AFailoverThatMeetsARerouteIsMadeUpForWhenThatFails) {
