@@ -1,8 +1,5 @@
 #include "zrkapi_snapshotcontext.h"
 
-#include <algorithm>
-#include <unordered_map>
-
 #include "qutl_log.h"
 #include "zrkapi_errorutil.h"
 
@@ -14,11 +11,6 @@ enum Admission { WAITS, NEEDS_RECAP, REFUSED };
 void trace(Admission admission) {
     ZRK_LOG_CATEGORY("zrkapi.session");
     ZRK_LOG(TRACE) << "addWaitingRequest has returned: " << int(admission);
-}
-
-void moveToEnd(SnapshotContext::Requests* from, SnapshotContext::Requests* to) {
-    std::ranges::move(*from, std::back_inserter(*to));
-    from->clear();
 }
 
 }  // namespace
@@ -35,25 +27,29 @@ int SnapshotContext::addWaitingRequest(bool* needsRecap, const OwnedCorrelationI
     if (const int rc = registry ? registry->enter(id, std::move(canceller)) : 0) return rc;
     if (d_state == TERMINATED) {
         trace(REFUSED);
-        release({id});
+        if (registry) registry->release(id);
         return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Request template is in 'Terminated' state");
     }
-    d_waiting.push_back(id);
+    d_numbers[id] = ++d_lastNumber;
+    d_waiting.emplace_hint(d_waiting.end(), d_lastNumber, id);
     *needsRecap = d_waiting.size() == 1 && d_state == AVAILABLE;
     trace(*needsRecap ? NEEDS_RECAP : WAITS);
     return 0;
 }
 
 void SnapshotContext::cancelRequests(std::span<const OwnedCorrelationId> ids) {
-    std::unordered_map<CorrelationKey, const OwnedCorrelationId*, CorrelationKey::Hash> cancelled;
-    for (const OwnedCorrelationId& id : ids) cancelled.emplace(id, &id);
-    const auto isCancelled = [&](const OwnedCorrelationId& id) {
-        const auto found = cancelled.find(id);
-        return found != cancelled.end() && found->second->isCopyOf(id);
-    };
     qormt::LockGuard guard(d_mutex);
-    std::erase_if(d_waiting, isCancelled);
-    std::erase_if(d_pending, isCancelled);
+    for (const OwnedCorrelationId& id : ids) {
+        const auto number = d_numbers.find(id);
+        if (number == d_numbers.end()) continue;
+        for (Queue* const queue : {&d_waiting, &d_pending}) {
+            const auto request = queue->find(number->second);
+            if (request == queue->end() || !request->second.isCopyOf(id)) continue;
+            queue->erase(request);
+            d_numbers.erase(number);
+            break;
+        }
+    }
 }
 
 bool SnapshotContext::makeAvailable() {
@@ -67,27 +63,28 @@ bool SnapshotContext::makePending() {
     qormt::LockGuard guard(d_mutex);
     if (d_state != AVAILABLE) return false;
     d_state = PENDING;
-    moveToEnd(&d_waiting, &d_pending);
-    std::swap(d_waiting, d_pending);
+    d_waiting.merge(d_pending);
     return true;
 }
 
 SnapshotContext::Requests SnapshotContext::answer(bool isFirstFragment, bool isLastFragment) {
     qormt::LockGuard guard(d_mutex);
-    if (isFirstFragment) moveToEnd(&d_waiting, &d_pending);
-    return isLastFragment ? release(std::exchange(d_pending, {})) : d_pending;
+    if (isFirstFragment) d_pending.merge(d_waiting);
+    if (isLastFragment) return release({&d_pending});
+    Requests ids;
+    for (const auto& [number, id] : d_pending) ids.push_back(id);
+    return ids;
 }
 
 SnapshotContext::Requests SnapshotContext::takeWaitingRequests() {
     qormt::LockGuard guard(d_mutex);
-    return release(std::exchange(d_waiting, {}));
+    return release({&d_waiting});
 }
 
 SnapshotContext::Requests SnapshotContext::terminate() {
     qormt::LockGuard guard(d_mutex);
     d_state = TERMINATED;
-    moveToEnd(&d_pending, &d_waiting);
-    return release(std::exchange(d_waiting, {}));
+    return release({&d_waiting, &d_pending});
 }
 
 void SnapshotContext::markReleased() {
@@ -100,9 +97,16 @@ bool SnapshotContext::isIdle() const {
     return d_isReleased && d_state != TERMINATED && d_waiting.empty() && d_pending.empty();
 }
 
-SnapshotContext::Requests SnapshotContext::release(Requests ids) const {
-    if (const auto registry = d_registry.lock()) {
-        for (const OwnedCorrelationId& id : ids) registry->release(id);
+SnapshotContext::Requests SnapshotContext::release(std::initializer_list<Queue*> queues) {
+    const auto registry = d_registry.lock();
+    Requests ids;
+    for (Queue* const queue : queues) {
+        for (auto& [number, id] : *queue) {
+            if (registry) registry->release(id);
+            d_numbers.erase(id);
+            ids.push_back(std::move(id));
+        }
+        queue->clear();
     }
     return ids;
 }

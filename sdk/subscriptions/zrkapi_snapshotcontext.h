@@ -3,8 +3,10 @@
 // thread may call it, under any lock; but the ids that it returns may be the last copies.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <span>
+#include <unordered_map>
 #include <vector>
 
 #include "qormt_mutex.h"
@@ -43,15 +45,19 @@ public:
     bool isIdle() const;  // the application has let go of it and waits for no answer: it is to be ended
 
 private:
-    Requests release(Requests ids) const;
+    using Queue = std::map<uint64_t, OwnedCorrelationId>;  // in the order of their coming
+
+    Requests release(std::initializer_list<Queue*> queues) REQUIRES(d_mutex);  // and empties them
 
     const OwnedCorrelationId d_statusId;
     const std::weak_ptr<CorrelationRegistry> d_registry;
 
     mutable qormt::Mutex d_mutex;
     State d_state GUARDED_BY(d_mutex) = PENDING;
-    Requests d_waiting GUARDED_BY(d_mutex);
-    Requests d_pending GUARDED_BY(d_mutex);
+    Queue d_waiting GUARDED_BY(d_mutex);
+    Queue d_pending GUARDED_BY(d_mutex);
+    std::unordered_map<CorrelationKey, uint64_t, CorrelationKey::Hash> d_numbers GUARDED_BY(d_mutex);  // of both
+    uint64_t d_lastNumber GUARDED_BY(d_mutex) = 0;
     bool d_isReleased GUARDED_BY(d_mutex) = false;
 };
 
