@@ -285,9 +285,11 @@ void SubscriptionEngine::cancel(std::span<const OwnedCorrelationId> ids) {
 
 void SubscriptionEngine::cancelByIdentity(const UserHandleImpl& identity) {
     ZRK_LOG_TO(d_category, TRACE) << "cancelSubscriptionsByIdentity";
-    for (const SubscriptionPtr& subscription : allSubscriptions()) {
-        if (subscription->identity.get() == &identity) cancelSubscription(subscription);
-    }
+    Subscriptions own;
+    std::ranges::copy_if(d_subscriptions, std::back_inserter(own), [&](const SubscriptionPtr& subscription) {
+        return subscription->identity.get() == &identity;
+    });
+    for (const SubscriptionPtr& subscription : own) cancelSubscription(subscription);
 }
 
 }  // namespace Tarnwell
