@@ -24,6 +24,7 @@ struct TestServiceManager : ServiceManager {
     }
 
     void openService(const std::string& name, const OwnedCorrelationId&, Completion completion) override {
+        if (isOutOfMemory) throw std::bad_alloc();
         openings.push_back({name, std::move(completion)});
     }
     Ref<ServiceImpl> findService(std::string_view name) const override { return services.find(name); }
@@ -32,6 +33,7 @@ struct TestServiceManager : ServiceManager {
 
     ServiceRegistry services;
     std::deque<Opening> openings;
+    bool isOutOfMemory = false;
 };
 
 }  // namespace Tarnwell

@@ -32,12 +32,17 @@ RequestTemplateImpl::~RequestTemplateImpl() {
 }
 
 int RequestTemplateImpl::sendRequest(const OwnedCorrelationId& id) {
-    bool needsRecap = false;
-    if (const int rc = d_context->addWaitingRequest(&needsRecap, id, d_canceller)) return rc;
-    if (const auto manager = needsRecap ? d_manager.lock() : nullptr) {
-        manager->requestRecap(d_context->statusCorrelationId());
+    try {
+        bool needsRecap = false;
+        if (const int rc = d_context->addWaitingRequest(&needsRecap, id, d_canceller)) return rc;
+        if (const auto manager = needsRecap ? d_manager.lock() : nullptr) {
+            manager->requestRecap(d_context->statusCorrelationId());
+        }
+        return 0;
+    } catch (...) {
+        d_context->forget(id);
+        throw;
     }
-    return 0;
 }
 
 }  // namespace Tarnwell

@@ -52,6 +52,11 @@ void SnapshotContext::cancelRequests(std::span<const OwnedCorrelationId> ids) {
     }
 }
 
+void SnapshotContext::forget(const OwnedCorrelationId& id) {
+    cancelRequests({&id, 1});
+    if (const auto registry = d_registry.lock()) registry->release(id);
+}
+
 bool SnapshotContext::makeAvailable() {
     qormt::LockGuard guard(d_mutex);
     if (d_state != PENDING) return false;

@@ -29,6 +29,7 @@ public:
     [[nodiscard]] int addWaitingRequest(bool* needsRecap, const OwnedCorrelationId& id,
                                         std::shared_ptr<const Canceller> canceller);
     void cancelRequests(std::span<const OwnedCorrelationId> ids);  // the caller's copies outlast this one's
+    void forget(const OwnedCorrelationId& id);                     // a request whose call has thrown
 
     // Whether the state has changed. A recap that was under way is given up: its requests wait for the next one.
     bool makeAvailable();

@@ -171,11 +171,9 @@ void SubscriptionEngine::deactivateDataSets(const SubscriptionInfo& subscription
 
 // ---- The end
 
-void SubscriptionEngine::endSubscription(SubscriptionPtr subscription, const SubscriptionFailure& failure) {
+void SubscriptionEngine::endSubscription(const SubscriptionPtr& subscription, const SubscriptionFailure& failure) {
     if (subscription->hasEnded()) return;
-    d_subscriptions.erase(subscription);
     d_context.correlationRegistry->release(subscription->correlationId);
-
     if (subscription->snapshotContext) {
         ZRK_LOG_TO(d_category, DEBUG) << "Snapshot subscription is terminated for status CID: "
                                       << CorrelationIdUtil::print(subscription->correlationId);
@@ -184,12 +182,21 @@ void SubscriptionEngine::endSubscription(SubscriptionPtr subscription, const Sub
     } else {
         d_reporter.ended(*subscription, failure);
     }
+    removeSubscription(subscription);
+}
 
+void SubscriptionEngine::removeSubscription(SubscriptionPtr subscription) {
+    d_subscriptions.erase(subscription);
     subscription->state = SubscriptionInfo::TERMINATED;
     subscription->pendingResubscriptions.clear();
     retire(std::exchange(subscription->dataSets, {}));
     d_outbox.remains.push_back({std::move(subscription->correlationId), std::move(subscription->identity),
                                 std::move(subscription->snapshotContext)});
+}
+
+void SubscriptionEngine::forget(const OwnedCorrelationId& id) {
+    const auto found = d_subscriptions.find(id);
+    if (found != d_subscriptions.end() && (*found)->correlationId.isCopyOf(id)) removeSubscription(*found);
 }
 
 void SubscriptionEngine::terminateOnConnectionDown(const SubscriptionPtr& subscription) {

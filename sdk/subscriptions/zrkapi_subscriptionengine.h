@@ -25,7 +25,7 @@ namespace Tarnwell {
 
 // What a step leaves to be done without the lock, in this order.
 struct SubscriptionOutbox {
-    std::vector<std::function<void()>> jobs;      // packets and secure logs: after earlier ones, while the engine lives
+    std::list<std::function<void()>> jobs;        // packets and secure logs: after earlier ones, while the engine lives
     std::vector<std::function<void()>> openings;  // of services
 
     // To be let go of: their end may call the application or the session.
@@ -60,6 +60,7 @@ public:
                                   std::optional<int> resubscriptionId);
     void cancel(std::span<const OwnedCorrelationId> ids);
     void cancelByIdentity(const UserHandleImpl& identity);
+    void forget(const OwnedCorrelationId& id);  // whose subscribing has thrown: nobody is told of its end
 
     [[nodiscard]] int subscribeSnapshot(const std::string& subscription, const Ref<UserHandleImpl>& identity,
                                         const std::shared_ptr<SnapshotContext>& context);
@@ -134,7 +135,8 @@ private:
     void deactivateDataSets(const SubscriptionInfo& subscription, std::span<const DataSetPtr> dataSets,
                             OperationType operation);
 
-    void endSubscription(SubscriptionPtr subscription, const SubscriptionFailure& failure);
+    void endSubscription(const SubscriptionPtr& subscription, const SubscriptionFailure& failure);
+    void removeSubscription(SubscriptionPtr subscription);
     void terminateOnConnectionDown(const SubscriptionPtr& subscription);
     void cancelSubscription(const SubscriptionPtr& subscription);
     Subscriptions allSubscriptions() const;

@@ -74,7 +74,7 @@ bool SubscriptionManager::step(const char* name, const Body& body) {
     outbox = d_engine->finishStep();
     if (const bool has = d_engine->streams().hasSecureLoggers(); has != d_hasSecureLoggers) d_hasSecureLoggers = has;
 
-    std::ranges::move(outbox.jobs, std::back_inserter(d_jobs));
+    d_jobs.splice(d_jobs.end(), outbox.jobs);
     const bool isRunner = !d_jobs.empty() && !std::exchange(d_isRunningJobs, true);
     guard.unlock();
 
@@ -85,7 +85,7 @@ bool SubscriptionManager::step(const char* name, const Body& body) {
 
 void SubscriptionManager::runJobs() {
     for (;;) {
-        std::vector<std::function<void()>> jobs;
+        std::list<std::function<void()>> jobs;
         qormt::LockGuard guard(d_mutex);
         std::swap(jobs, d_jobs);
         d_isRunningJobs = !jobs.empty();
@@ -120,7 +120,12 @@ void SubscriptionManager::stop() {
 int SubscriptionManager::subscribe(const SubscriptionListImpl& list, const Ref<UserHandleImpl>& identity,
                                    const std::string& requestLabel,
                                    const std::optional<ConnectionContext>& connection) {
-    return stepOrFail([&](auto& engine) { return engine.subscribe(list, identity, requestLabel, connection); });
+    try {
+        return stepOrFail([&](auto& engine) { return engine.subscribe(list, identity, requestLabel, connection); });
+    } catch (...) {
+        for (const auto& entry : list.entries) forget(entry.id);
+        throw;
+    }
 }
 
 int SubscriptionManager::resubscribe(const SubscriptionListImpl& list, const std::string& requestLabel,
@@ -131,9 +136,19 @@ int SubscriptionManager::resubscribe(const SubscriptionListImpl& list, const std
 int SubscriptionManager::subscribeSnapshot(Ref<RequestTemplateImpl>* result, const std::string& subscription,
                                            const OwnedCorrelationId& statusId, const Ref<UserHandleImpl>& identity) {
     const auto context = std::make_shared<SnapshotContext>(statusId, d_correlationRegistry);
-    const int rc = stepOrFail([&](auto& engine) { return engine.subscribeSnapshot(subscription, identity, context); });
-    if (rc == 0) *result = make<RequestTemplateImpl>(context, weak_from_this());
-    return rc;
+    try {
+        const int rc =
+            stepOrFail([&](auto& engine) { return engine.subscribeSnapshot(subscription, identity, context); });
+        if (rc == 0) *result = make<RequestTemplateImpl>(context, weak_from_this());
+        return rc;
+    } catch (...) {
+        forget(statusId);
+        throw;
+    }
+}
+
+void SubscriptionManager::forget(const OwnedCorrelationId& id) {
+    step(nullptr, [&](auto& engine) { engine.forget(id); });
 }
 
 void SubscriptionManager::cancelSubscription(std::span<const OwnedCorrelationId> ids) {

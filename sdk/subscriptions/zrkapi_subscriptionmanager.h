@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <functional>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -69,8 +70,9 @@ public:
                                                        const SubscriptionManagerSettings& settings);
     ~SubscriptionManager() override;
 
-    // ---- The application. A call that fails sets the last error and changes nothing. The caller has entered new ids
-    // into the registry with canceller(), and releases them if the call fails; else the manager does, at their end.
+    // ---- The application. A call that fails sets the last error and changes nothing; one that throws leaves no
+    // subscription, and no event about it. The caller has entered new ids into the registry with canceller(), and
+    // releases them if the call fails or throws; else the manager does, at their end.
 
     // With a connection, topics are resolved there and nowhere else.
     [[nodiscard]] int subscribe(const SubscriptionListImpl& list, const Ref<UserHandleImpl>& identity,
@@ -141,6 +143,7 @@ private:
     template <class Body>
     int stepOrFail(const Body& body) EXCLUDES(d_mutex);
     void runJobs() EXCLUDES(d_mutex);
+    void forget(const OwnedCorrelationId& id) EXCLUDES(d_mutex);  // a subscription whose call has thrown
 
     Ref<SubscriptionDataEventImpl> address(const apimsg::SubscriptionDataPayload& payload,
                                            const ConnectionContext& connection) const;
@@ -165,8 +168,9 @@ private:
     mutable qormt::Mutex d_mutex;
     std::unique_ptr<SubscriptionEngine> d_engine GUARDED_BY(d_mutex);
 
-    // Packets leave in the order of their steps: one thread at a time runs the jobs, and no other waits for it.
-    std::vector<std::function<void()>> d_jobs GUARDED_BY(d_mutex);
+    // Packets leave in the order of their steps: one thread at a time runs the jobs, and no other waits for it. In a
+    // list, as adding to it needs no memory: jobs that are lost would leave subscriptions waiting.
+    std::list<std::function<void()>> d_jobs GUARDED_BY(d_mutex);
     bool d_isRunningJobs GUARDED_BY(d_mutex) = false;
 };
 

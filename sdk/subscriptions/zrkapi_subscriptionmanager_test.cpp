@@ -108,6 +108,18 @@ TEST_F(LegacyRoad, ARefusedListLeavesNothing) {
     EXPECT_SENT();
 }
 
+TEST_F(RoutedRoad, ACallThatRunsOutOfMemoryLeavesNothingAndCanBeRepeated) {
+    services->isOutOfMemory = true;
+    EXPECT_NE(subscribe({{idOf(1), "A"}, {idOf(2), "//t/other/B"}}), 0);
+    EXPECT_NE(createTemplate(3, "//t/other/C"), 0);
+    EXPECT_TRUE(manager->subscriptions().empty());
+    services->isOutOfMemory = false;
+    EXPECT_EQ(subscribe(1, "A"), 0);
+    EXPECT_EQ(createTemplate(3, "C"), 0);
+    answerAll();
+    EXPECT_TOLD("1 Started s1", "1 Activated s1", "3 Available");
+}
+
 TEST_F(LegacyRoad, SubscriptionsFailWithoutTheirServiceOrAConnectionForTheirIdentity) {
     subscribe(1, "//t/other/A");
     completeOpening(false);

@@ -107,7 +107,7 @@ ErrorReason SubscriptionFailure::reason() const {
 }
 
 SubscriptionReporter::SubscriptionReporter(const SessionContext& context, std::shared_ptr<TickDeliveryContext> delivery,
-                                           const qutl::CategoryHolder& category, std::vector<Job>* jobs)
+                                           const qutl::CategoryHolder& category, std::list<Job>* jobs)
     : d_holder(context.adminServiceHolder),
       d_proxy(context.platformProxy),
       d_publisher(context.statusPublisher),

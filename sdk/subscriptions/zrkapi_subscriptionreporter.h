@@ -4,6 +4,7 @@
 #pragma once
 
 #include <functional>
+#include <list>
 #include <map>
 #include <span>
 
@@ -35,7 +36,7 @@ public:
 
     // Secure logs are files: writing them is left to jobs that the owner runs without its lock.
     SubscriptionReporter(const SessionContext& context, std::shared_ptr<TickDeliveryContext> delivery,
-                         const qutl::CategoryHolder& category, std::vector<Job>* jobs);
+                         const qutl::CategoryHolder& category, std::list<Job>* jobs);
 
     // "SubscriptionStarted", with the exceptions of one of the two lists. Templates are told nothing.
     struct Start {
@@ -103,7 +104,7 @@ private:
     const EventPublisher d_publisher;
     const std::shared_ptr<TickDeliveryContext> d_delivery;
     const qutl::CategoryHolder& d_category;
-    std::vector<Job>& d_jobs;
+    std::list<Job>& d_jobs;
 
     Ref<SimpleEventList> d_statusEvent, d_adminEvent;  // null without a message
     std::vector<DeliveryChange> d_deliveryChanges;

@@ -14,7 +14,7 @@ using enum OperationType;
 
 SubscriptionRequests::SubscriptionRequests(const SessionContext& context, const SubscriptionManagerSettings& settings,
                                            const StreamTable& streams, const qutl::CategoryHolder& category,
-                                           Bundler::ResultCallbacks callbacks, std::vector<std::function<void()>>* jobs,
+                                           Bundler::ResultCallbacks callbacks, std::list<std::function<void()>>* jobs,
                                            std::function<bool()> planRetry)
     : d_context(context),
       d_settings(settings),

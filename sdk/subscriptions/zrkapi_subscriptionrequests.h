@@ -5,6 +5,7 @@
 // subscription only learns how far its request is. There is no lock.
 #pragma once
 
+#include <list>
 #include <map>
 #include <unordered_map>
 
@@ -56,7 +57,7 @@ public:
     // whether sendUnreached() will be called after a while.
     SubscriptionRequests(const SessionContext& context, const SubscriptionManagerSettings& settings,
                          const StreamTable& streams, const qutl::CategoryHolder& category,
-                         Bundler::ResultCallbacks callbacks, std::vector<std::function<void()>>* jobs,
+                         Bundler::ResultCallbacks callbacks, std::list<std::function<void()>>* jobs,
                          std::function<bool()> planRetry);
 
     // ---- Sending
@@ -130,7 +131,7 @@ private:
     const SubscriptionManagerSettings& d_settings;
     const StreamTable& d_streams;
     const qutl::CategoryHolder& d_category;
-    std::vector<std::function<void()>>& d_jobs;
+    std::list<std::function<void()>>& d_jobs;
     const std::function<bool()> d_planRetry;
 
     std::unordered_map<int64_t, Request> d_underWay;  // by the bundler's id

@@ -34,7 +34,7 @@ struct SubscriptionRequestsTest : testing::Test, SubscriptionWorld {
     }
 
     StreamTable streams;
-    std::vector<std::function<void()>> jobs;
+    std::list<std::function<void()>> jobs;
     SubscriptionRequests::Requests answered;
     int numRetriesPlanned = 0;
     SubscriptionRequests requests{context,

@@ -114,7 +114,7 @@ public:
     int subscribe(std::initializer_list<SubscriptionListImpl::Entry> entries, const std::string& label = "",
                   const Ref<UserHandleImpl>& identity = nullptr, std::optional<ConnectionContext> connection = {}) {
         for (const auto& entry : entries) (void)registry->add(entry.id, manager->canceller());
-        const int rc = manager->subscribe({entries}, identity, label, connection);
+        const int rc = codeOf([&] { return manager->subscribe({entries}, identity, label, connection); });
         for (const auto& entry : entries) rc ? registry->release(entry.id) : void(d_books[numberOf(entry.id)] = {});
         return rc;
     }
@@ -130,7 +130,7 @@ public:
         const OwnedCorrelationId id = idOf(number);
         (void)registry->add(id, manager->canceller());
         Ref<RequestTemplateImpl> made;
-        const int rc = manager->subscribeSnapshot(&made, topic, id, nullptr);
+        const int rc = codeOf([&] { return manager->subscribeSnapshot(&made, topic, id, nullptr); });
         rc ? registry->release(id) : void((templates[number] = made, d_books[number] = {.isTemplate = true}));
         return rc;
     }
@@ -395,6 +395,15 @@ private:
         std::set<std::string> activeStreams{};
         std::set<int64_t> tickedBy{};
     };
+
+    // An exception leaves no id either.
+    static int codeOf(const std::function<int()>& call) {
+        try {
+            return call();
+        } catch (const std::bad_alloc&) {
+            return ZRKAPI_ERROR_INTERNAL_ERROR;
+        }
+    }
 
     static std::string clusterOf(const Server& server) { return "cluster of " + server.name; }
 
