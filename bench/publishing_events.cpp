@@ -21,8 +21,7 @@ void ours(benchmark::State& state, int numTicks) {
         zrkapi_Event* const event = provider.makeEvent(0, numTicks, number);
         packet.clear();
         for (auto* const message : static_cast<Tarnwell::PublishEventImpl*>(event)->messages()) {
-            message->prepare();
-            packet += message->encode(message->metadata.eventId, static_cast<int>(number));
+            if (message->prepare()) packet += message->encode(message->metadata.eventId, static_cast<int>(number));
         }
         zrkapi_Event_release(event);
     }

@@ -1302,7 +1302,16 @@ int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession
 
 /* Sends the messages of an event to the subscribers of their topics, if there are any, or as a contribution, whose
  * outcome isn't told. Waits while a server is far behind with reading. The event stays the caller's, and may be
- * published again. Any threads may publish at once. */
+ * published again. Any threads may publish at once. Messages on topics that the session hasn't created are dropped,
+ * which is no failure.
+ *
+ * Where the answer isn't 0, messages may have left all the same:
+ * - ZRKAPI_ERROR_UNKNOWN: a message can't be encoded, as it lacks a required element or has a date that doesn't exist.
+ *   All others have left.
+ * - ZRKAPI_ERROR_IO_ERROR: what goes to one server is too large for a packet. The other servers have got theirs, but no
+ *   message that can't be encoded.
+ * - ZRKAPI_ERROR_UNKNOWN, with the reason under ZRKAPI_ERROR_ILLEGAL_ARG: a recap is refused, as nobody waits for it or
+ *   its fragments come in a wrong order. Nothing has left. */
 int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event* event);
 
 /* Answers a request that came in a REQUEST event. A partial response, 1, lets more follow; 0 ends the request. Waits

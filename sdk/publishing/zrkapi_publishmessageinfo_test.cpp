@@ -233,7 +233,7 @@ TEST_F(NestedMessage, travelsAsBerAndAnewAfterAChange) {
     ASSERT_EQ(zrkapi_EventFormatter_appendValueInt32(event, 5), 0);
     const std::string header = "ffffffff fffffffe 00000000 350d1170 00000001 000000f5 ";
     const std::string rest = " 00000000 00000000 00000000 023080a1 80020105 00000000";
-    std::thread other([&] { static_cast<PublishEventImpl&>(*event.event).messages()[0]->prepare(); });
+    std::thread other([&] { EXPECT_TRUE(static_cast<PublishEventImpl&>(*event.event).messages()[0]->prepare()); });
     EXPECT_EQ(hex(event.encode(1)), header + "00000001" + rest);
     other.join();
     EXPECT_EQ(apimsg::SubscriptionDataEvent(event.encode(2).data()).seqno(), 2u);
@@ -276,7 +276,6 @@ TEST_F(NestedMessage, hasNoBytesWhereAValueHasNone) {
     ASSERT_NE(event.encode(), "");
     ASSERT_EQ(set(event, "moment", moment("2023-13-01T00:00:00")), 0);
     EXPECT_EQ(event.encode(), "");
-    EXPECT_STREQ(zrkapi_getLastErrorDescription(1), "BER encoding error for publish event");
 }
 
 TEST_F(NestedMessage, takesEveryKindOfValueIntoAnArray) {

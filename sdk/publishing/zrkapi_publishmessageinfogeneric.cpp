@@ -50,14 +50,13 @@ int PublishMessageInfoGeneric::popElement() {
     return 0;
 }
 
-void PublishMessageInfoGeneric::prepare() {
+bool PublishMessageInfoGeneric::prepare() {
     qormt::LockGuard guard(d_mutex);
-    if (!d_hasChanged && !d_isHandedOut) return;
+    if (!d_hasChanged && !d_isHandedOut) return true;
     qensb::MemOutStreamBuf ber(256);
     if (qutber::BerEncoder({.datetimeFractionalSecondPrecision = 6}).encode(&ber, *d_root) != 0) {
         d_event.reset();
-        fail(ZRKAPI_ERROR_UNKNOWN, "BER encoding error for publish event");
-        return;
+        return false;
     }
     apimsg::SubscriptionDataEventHeader header;
     fillHeader(&header);
@@ -66,6 +65,7 @@ void PublishMessageInfoGeneric::prepare() {
     // Another thread may be copying the bytes of an event that hasn't changed.
     if (!d_event || d_event->body() != event->body()) d_event = std::move(event);
     d_hasChanged = false;
+    return true;
 }
 
 std::string_view PublishMessageInfoGeneric::encode(int eventId, int sequenceNumber) {

@@ -22,7 +22,7 @@ public:
     [[nodiscard]] int popElement() override;
     int depth() const override { return static_cast<int>(d_stack.size()) + 1; }
 
-    void prepare() override;
+    [[nodiscard]] bool prepare() override;
     std::string_view encode(int eventId, int sequenceNumber) override;
     std::shared_ptr<FieldImpl> rootElement() const override {
         d_isHandedOut = true;

@@ -99,10 +99,10 @@ struct TestEvent {
     explicit TestEvent(const Ref<ServiceImpl>& service) : TestEvent(ServicePublishEvent::create(service, false)) {}
     operator zrkapi_EventFormatter*() const { return formatter.get(); }
 
-    // The last message, as it goes on the wire.
+    // The last message, as it goes on the wire; empty when it can't be encoded.
     std::string encode(int sequenceNumber = 0) const {
         PublishMessageInfo& message = *static_cast<PublishEventImpl&>(*event).messages().back();
-        message.prepare();
+        if (!message.prepare()) return "";
         return std::string(message.encode(message.metadata.eventId, sequenceNumber));
     }
 

@@ -47,8 +47,9 @@ public:
 
     Metadata metadata;
 
-    // Does what is slow in encoding, before the subscriber manager takes its mutex. Two threads may do so at once.
-    virtual void prepare() {}
+    // Does what is slow in encoding, before the subscriber manager takes its mutex. False when the message can't be
+    // encoded. Two threads may do so at once.
+    [[nodiscard]] virtual bool prepare() { return true; }
 
     // The whole event, as it stands in subscription data, with this id and number; empty when it can't be encoded.
     // Runs under the subscriber manager's mutex, which has copied the bytes when it lets go of it.

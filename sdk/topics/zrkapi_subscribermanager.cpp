@@ -264,9 +264,9 @@ SubscriberTables::Connections SubscriberManager::unsubscribeAll(Event* event, co
 int SubscriberManager::publish(const PublishEventImpl& event) {
     const PublishMessageList& messages = event.messages();
     ZRK_LOG_TO(d_category, TRACE) << "Received event for publish with num Messages = " << messages.size();
-    bool hasRecaps = false;
+    bool canEncodeAll = true, hasRecaps = false;
     for (PublishMessageInfo* const message : messages) {
-        message->prepare();
+        canEncodeAll &= message->prepare();
         hasRecaps |= message->metadata.recapId != nullptr;
     }
 
@@ -280,7 +280,8 @@ int SubscriberManager::publish(const PublishEventImpl& event) {
         }
         publication.send();
     }
-    return publication.finish();
+    if (const int rc = publication.finish()) return rc;
+    return canEncodeAll ? 0 : fail(ZRKAPI_ERROR_UNKNOWN, "BER encoding error for publish event");
 }
 
 void SubscriberManager::requestUserRecap(const Ref<TopicImpl>& topic, const ConnectionContext& connection,

@@ -285,7 +285,7 @@ TEST_F(Subscribers, getTheTicksThatCanBeSent) {
     event->addTick(deleted);
     event->addTick(a, 2);
     proxy->connection(B).sendResult = ZRKAPI_ERROR_IO_ERROR;
-    EXPECT_EQ(subscribers->publish(*event), 0);
+    EXPECT_TRUE(failsWith(subscribers->publish(*event), ZRKAPI_ERROR_UNKNOWN, "BER encoding error for publish event"));
     subscribe(C, {"//ns/svc/a"});
     EXPECT_THAT(take(), ElementsAre("A 1213 -2:2", StartsWith("C 1209"), "C 1213 -2:2"));
     EXPECT_THAT(observer->takeLines(),
@@ -295,7 +295,12 @@ TEST_F(Subscribers, getTheTicksThatCanBeSent) {
                             "Topic = //ns/svc/c"));
 
     event = make<TestPublishEvent>();
+    event->addTick(topicWith("d", {})).isMalformed = true;
+    EXPECT_EQ(subscribers->publish(*event), ZRKAPI_ERROR_UNKNOWN);
+
+    event = make<TestPublishEvent>();
     event->addTick(a, 3);
+    event->addTick(a, 4).isMalformed = true;
     event->addTick(large).builder.appendSpace(12 << 20);
     EXPECT_TRUE(failsWith(subscribers->publish(*event), ZRKAPI_ERROR_IO_ERROR, "Message is too large to send."));
     EXPECT_THAT(take(), ElementsAre("C 1213 -2:3"));

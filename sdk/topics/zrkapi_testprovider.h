@@ -28,6 +28,7 @@ public:
     static constexpr int TICK = 1;  // an event id
 
     struct Message : PublishMessageInfo {
+        bool prepare() override { return !isMalformed; }
         std::string_view encode(int eventId, int sequenceNumber) override {
             if (isMalformed) return {};
             builder.header() = {.streamId = uint64_t(metadata.topic->id),
