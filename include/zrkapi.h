@@ -1311,7 +1311,8 @@ int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession
  * - ZRKAPI_ERROR_IO_ERROR: what goes to one server is too large for a packet. The other servers have got theirs, but no
  *   message that can't be encoded.
  * - ZRKAPI_ERROR_UNKNOWN, with the reason under ZRKAPI_ERROR_ILLEGAL_ARG: a recap is refused, as nobody waits for it or
- *   its fragments come in a wrong order. Nothing has left. */
+ *   its fragments come in a wrong order. Nothing has left.
+ * A recap that hasn't left can be published again under its id. */
 int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event* event);
 
 /* Answers a request that came in a REQUEST event. A partial response, 1, lets more follow; 0 ends the request. Waits

@@ -46,7 +46,9 @@ void Publication::add(PublishMessageInfo& message, const RecapRequestContext* re
         line << "Received Tick. Topic = " << topic.topicString() << " Sequence number = " << number
              << " publishEventId = " << eventId << " should cache = " << shouldCache;
     });
-    if (request) return append(request->connection, message.encode(eventId, number));
+    if (request) {
+        return append(request->connection, isWithheld(*request) ? "" : message.encode(eventId, number));
+    }
 
     const SubscriberTables::Connections* const subscribers = tables.findSubscribers(topic);
     const std::string_view event = subscribers || shouldCache ? message.encode(eventId, number) : "";
@@ -59,6 +61,10 @@ void Publication::add(PublishMessageInfo& message, const RecapRequestContext* re
                 .addAttribute(LabelUtil::topicIdLabel(topic.id));
         });
     }
+}
+
+bool Publication::isWithheld(const RecapRequestContext& request) const {
+    return std::ranges::find(d_withheld, &request) != d_withheld.end();
 }
 
 void Publication::append(const ConnectionContext& connection, std::string_view event) {
@@ -90,6 +96,11 @@ void Publication::send() {
         // Any other refusal comes from a connection that is ending, and its subscribers with it.
         if (rc == ZRKAPI_ERROR_IO_ERROR && isTooLarge(packet.blob())) d_isTooLarge = true;
     }
+}
+
+bool Publication::hasLeft(const RecapRequestContext& request) const {
+    const auto packet = std::ranges::find(d_packets, request.connection, &Packet::connection);
+    return !isWithheld(request) && (packet == d_packets.end() || !isTooLarge(packet->message.blob()));
 }
 
 int Publication::finish() {

@@ -27,6 +27,11 @@ public:
     void add(PublishMessageInfo& message, const RecapRequestContext* request, const SubscriberTables& tables);
     void send();
 
+    // Before the first message: of the recap for this request, none will leave, as some can't be encoded.
+    void withhold(const RecapRequestContext& request) { d_withheld.push_back(&request); }
+    // After the sending: false also for a recap that was too large, but true for one that has met a lost connection.
+    bool hasLeft(const RecapRequestContext& request) const;
+
     // With no lock held: writes the log, and waits while too much output waits on the connections. 0, or the code and
     // the last error of a packet that was too large.
     [[nodiscard]] int finish();
@@ -40,6 +45,7 @@ private:
         apimsg::SubscriptionDataMsgFormatter message;
     };
 
+    bool isWithheld(const RecapRequestContext& request) const;
     void append(const ConnectionContext& connection, std::string_view event);
     void cacheTick(int64_t topicId, int sequenceNumber, std::string_view event);
 
@@ -54,6 +60,7 @@ private:
     size_t d_numMessages = 0;
     std::optional<TickBufferCache::Clock::time_point> d_now;  // read for the first tick that is cached
     bool d_isTooLarge = false;
+    std::vector<const RecapRequestContext*> d_withheld;
     std::vector<std::pair<int, LogMessage>> d_logLines;
 
     // The list of a few packets allocates nothing.

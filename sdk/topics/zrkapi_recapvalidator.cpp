@@ -51,8 +51,8 @@ const Refusal* advance(Progress* progress, int fragmentType) {
 
 }  // namespace
 
-int RecapValidator::accept(Requests* requests, const PublishMessageList& messages, PendingRecapRequestsMap* pending,
-                           const qutl::ObjectCategory& category) {
+int RecapValidator::check(Requests* requests, const PublishMessageList& messages,
+                          const PendingRecapRequestsMap& pending, const qutl::ObjectCategory& category) {
     const auto refuse = [&](const Refusal& refusal, const zrkapi_CorrelationId& id) {
         const std::string printed = CorrelationIdUtil::print(id);
         ZRK_LOG_TO(category, WARN) << refusal.logText << printed;
@@ -64,7 +64,7 @@ int RecapValidator::accept(Requests* requests, const PublishMessageList& message
         const auto& id = messages[i]->metadata.recapId;
         if (!id) continue;
         if (CorrelationKey(*id).valueType != ZRKAPI_CORRELATION_POINTER) return refuse(NO_POINTER, *id);
-        (*requests)[i] = pending->find(RecapCorrelationIdUtil::key(*id));
+        (*requests)[i] = pending.find(RecapCorrelationIdUtil::key(*id));
         if (!(*requests)[i]) return refuse(NOT_PENDING, *id);
     }
 
@@ -81,15 +81,17 @@ int RecapValidator::accept(Requests* requests, const PublishMessageList& message
                                            : advance(&progress, message.fragmentType);
         if (refusal) return refuse(*refusal, *message.recapId);
     }
-
-    for (const auto& [key, progress] : progressByKey) {
-        if (progress == Progress::COMPLETE) {
-            pending->take(key);
-        } else {
-            pending->find(key)->isStarted = true;
-        }
-    }
     return 0;
+}
+
+void RecapValidator::settle(const PublishMessageInfo& message, RecapRequestContext* request,
+                            PendingRecapRequestsMap* pending) {
+    const int fragmentType = message.metadata.fragmentType;
+    if (fragmentType == ZRKAPI_FRAGMENT_START || fragmentType == ZRKAPI_FRAGMENT_INTERMEDIATE) {
+        request->isStarted = true;
+    } else {
+        pending->take(RecapCorrelationIdUtil::key(*message.metadata.recapId));
+    }
 }
 
 }  // namespace Tarnwell

@@ -13,10 +13,14 @@ namespace Tarnwell {
 struct RecapValidator {
     using Requests = std::vector<PendingRecapRequestsMap::Request>;  // for each message; null where it answers none
 
-    // 0, and the requests are started, or are no longer pending; or a code and the last error, and nothing has changed.
-    // The caller holds the subscriber manager's mutex.
-    [[nodiscard]] static int accept(Requests* requests, const PublishMessageList& messages,
-                                    PendingRecapRequestsMap* pending, const qutl::ObjectCategory& category);
+    // The caller of both holds the subscriber manager's mutex.
+
+    // 0, or a code and the last error.
+    [[nodiscard]] static int check(Requests* requests, const PublishMessageList& messages,
+                                   const PendingRecapRequestsMap& pending, const qutl::ObjectCategory& category);
+    // After the message has left: its request is started, or no longer pending.
+    static void settle(const PublishMessageInfo& message, RecapRequestContext* request,
+                       PendingRecapRequestsMap* pending);
 };
 
 }  // namespace Tarnwell

@@ -406,6 +406,26 @@ TEST_F(Subscribers, getNothingOfAnEventWithAWrongRecap) {
     EXPECT_THAT(take(), ElementsAre("B 1213 -3:1/10000 -3:2"));
 }
 
+TEST_F(Subscribers, canStillGetARecapThatCouldNotBeSent) {
+    service->publisherSupportsRecap = true;
+    const Ref<TopicImpl> a = topicWith("a", {A}), b = topicWith("b", {B});
+    const OwnedCorrelationId id = takeIds().at(0);
+    const auto publish = [&](bool isMalformed, size_t numBytes) {
+        const auto event = make<TestPublishEvent>();
+        event->addTick(b);
+        event->addRecap(a, id, START);
+        TestPublishEvent::Message& end = event->addRecap(a, id, END);
+        end.isMalformed = isMalformed;
+        end.builder.appendSpace(numBytes);
+        return subscribers->publish(*event);
+    };
+    EXPECT_EQ(publish(true, 0), ZRKAPI_ERROR_UNKNOWN);
+    EXPECT_EQ(publish(false, 12 << 20), ZRKAPI_ERROR_IO_ERROR);
+    EXPECT_THAT(take(), ElementsAre("B 1213 -3:1", "B 1213 -3:2"));
+    EXPECT_EQ(publish(false, 0), 0);
+    EXPECT_THAT(take(), ElementsAre("B 1213 -3:3", "A 1213 -2:1/10000 -2:1/10000"));
+}
+
 TEST_F(Subscribers, areToldOfARecapThatIsBrokenOff) {
     logFrom(qutl::Severity::WARN);
     service->publisherSupportsRecap = true;

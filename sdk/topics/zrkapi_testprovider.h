@@ -53,9 +53,12 @@ public:
         message.metadata = {d_messages.hold(topic.get()), TICK, number};
         return message;
     }
-    void addRecap(const Ref<TopicImpl>& topic, const OwnedCorrelationId& id, int fragmentType = ZRKAPI_FRAGMENT_NONE) {
-        addTick(topic).metadata = {
+    Message& addRecap(const Ref<TopicImpl>& topic, const OwnedCorrelationId& id,
+                      int fragmentType = ZRKAPI_FRAGMENT_NONE) {
+        Message& message = addTick(topic);
+        message.metadata = {
             topic.get(), ServiceImpl::RECAP_EVENT_ID, {}, fragmentType, 0, std::make_unique<OwnedCorrelationId>(id)};
+        return message;
     }
 
     int eventType() const override { return ZRKAPI_EVENTTYPE_SUBSCRIPTION_DATA; }
