@@ -10,7 +10,7 @@ namespace {
 using network::Authorization;
 using network::Contributions;
 
-TEST(Contributing, sendsAllInOrderUnderTheServicesIdentityBeforeAFlushOrAStopReturns) {
+TEST(Contributing, sendsAllThatItTakesInOrderUnderTheServicesIdentityBeforeAFlushOrAStopReturns) {
     Server server;
     server.serve(Authorization::permissionRequests(), [](const Packet& packet) {
         apips_permsvc::Response response;
@@ -47,7 +47,11 @@ TEST(Contributing, sendsAllInOrderUnderTheServicesIdentityBeforeAFlushOrAStopRet
         }
     };
     server.hold(Contributions::requests());
-    contribute(100);  // four requests at least, of which two may be out
+    contribute(50);
+    const int rc = publisher.publish(Formatter(service).message("Quote", topic));  // lacks its price
+    EXPECT_EQ(rc, ZRKAPI_ERROR_INTERNAL_ERROR);
+    EXPECT_STREQ(zrkapi_getLastErrorDescription(rc), "Internal error: failed to encode request");
+    contribute(50);  // together four requests at least, of which two may be out
     EXPECT_FALSE(publisher.flush(50));
     EXPECT_EQ(server.subject<Authorization>().userOf(server.await(Contributions::requests(), 2).back()), "ann");
     server.release();

@@ -34,8 +34,11 @@ void Contributor::stop(bool isAsync) {
 }
 
 int Contributor::contribute(std::unique_ptr<RequestImpl> request) {
+    RequestParts parts;
+    const int refusal = d_encodeRequest(&parts, *request);
     LockGuard guard(d_mutex);
     if (d_isStopping) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session Not Started");
+    if (refusal != 0) return refusal;
     d_queue.push_back(std::move(request));
     d_changed.signal();  // nobody else waits before the stop
     return 0;

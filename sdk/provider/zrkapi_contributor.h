@@ -10,21 +10,24 @@
 #include "qormt_threadutil.h"
 #include "qutl_log.h"
 #include "zrkapi_eventqueueimpl.h"
-#include "zrkapi_requestimpl.h"
+#include "zrkapi_requestmanager.h"
 
 namespace Tarnwell {
 
-// Any thread may call it, but not the sending function. Its destruction cancels the requests that have no answer yet.
+// Any thread may call it, but not the functions that it is given. Its destruction cancels the requests that have no
+// answer yet.
 class Contributor {
 public:
     static constexpr size_t MAX_BATCH_SIZE = 32;
 
-    // 0 or a code. Never waits.
+    // 0, or a code and the last error. Neither waits.
+    using EncodeRequest = std::function<int(RequestParts*, const RequestImpl&)>;
     using SendRequest = std::function<int(const RequestImpl&, const OwnedCorrelationId&, const Ref<UserHandleImpl>&,
                                           const Ref<EventQueueImpl>&)>;
 
-    Contributor(SendRequest sendRequest, const qutl::ObjectCategory& category)  // which outlives it
-        : d_sendRequest(std::move(sendRequest)), d_category(category) {}
+    Contributor(EncodeRequest encodeRequest, SendRequest sendRequest,
+                const qutl::ObjectCategory& category)  // which outlives it
+        : d_encodeRequest(std::move(encodeRequest)), d_sendRequest(std::move(sendRequest)), d_category(category) {}
     ~Contributor() { stop(false); }
 
     // 0, also when it runs already or has been stopped; or the system's error number.
@@ -32,7 +35,8 @@ public:
     // For good, after all that it has accepted is sent. Without isAsync it waits for that.
     void stop(bool isAsync);
 
-    // Of a contribution event. 0; or, once it is stopping, the code of the last error.
+    // Of a contribution event. 0; or a code and the last error: when it is stopping, or the request can't be
+    // encoded.
     [[nodiscard]] int contribute(std::unique_ptr<RequestImpl> request);
 
     bool isBusy() const;                           // whether the sending function hasn't had all of them yet
@@ -45,6 +49,7 @@ private:
     bool takeBatch(Batch* batch);
     void send(std::span<const std::unique_ptr<RequestImpl>> alike);
 
+    const EncodeRequest d_encodeRequest;
     const SendRequest d_sendRequest;
     const qutl::ObjectCategory& d_category;
     const Ref<EventQueueImpl> d_answers = make<EventQueueImpl>();

@@ -44,8 +44,10 @@ struct Contributions : qutl::LoggerManagerTest {
     qutl::ObjectCategory category;
     std::vector<std::string> sent;
     std::vector<size_t> sizes;
+    std::function<int(RequestParts*)> onEncode = [](auto*) { return 0; };
     std::function<int(const Ref<EventQueueImpl>&)> onSend = [](const auto&) { return 0; };
-    Contributor contributor{[this](const RequestImpl& request, const auto&, const auto&, const auto& answers) {
+    Contributor contributor{[this](RequestParts* parts, const auto&) { return onEncode(parts); },
+                            [this](const RequestImpl& request, const auto&, const auto&, const auto& answers) {
                                 sent.push_back(oneLine(request.root()));
                                 sizes.push_back(ContributionPublishEvent::eventsElement(request).numValues());
                                 return onSend(answers);

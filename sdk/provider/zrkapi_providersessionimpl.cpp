@@ -49,8 +49,9 @@ ProviderSessionImpl::ProviderSessionImpl(SessionImpl::Settings settings, EventHa
       d_topicManager(std::make_shared<TopicManager>(d_context, d_subscriberManager)),
       d_responseManager(std::make_shared<ResponseManager>(d_context)),
       d_inboundMessages(*d_context.serviceRegistrar, d_subscriberManager.get(), d_responseManager.get(), d_category),
-      d_contributor([this](const auto&... request) { return inner().operations().sendRequest(request..., ""); },
-                    d_category) {}
+      d_contributor(
+          [this](auto* parts, const auto& request) { return inner().operations().encodeRequest(parts, request, ""); },
+          [this](const auto&... request) { return inner().operations().sendRequest(request..., ""); }, d_category) {}
 
 SessionImpl::Settings ProviderSessionImpl::makeInnerSettings(SessionImpl::Settings settings, EventHandler handler) {
     settings.kind = PlatformProxyConfig::PROVIDER;

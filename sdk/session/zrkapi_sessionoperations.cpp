@@ -78,17 +78,21 @@ int SessionOperations::openServiceAsync(const std::string& name, const OwnedCorr
     return begin(id, services.canceller(), [&] { return services.openService(name, id, nullptr), 0; });
 }
 
-int SessionOperations::sendRequest(const RequestImpl& request, const OwnedCorrelationId& id,
-                                   Ref<UserHandleImpl> identity, Ref<EventQueueImpl> queue, std::string_view label) {
-    if (const int rc = d_checkStarted()) return rc;
-    RequestManager& requests = d_parts.requestManager();
+int SessionOperations::encodeRequest(RequestParts* parts, const RequestImpl& request, std::string_view label) const {
     std::optional<uint64_t> route;
     if (const CorrelationKey subscription = request.preferredRoute;
         subscription.valueType != ZRKAPI_CORRELATION_UNSET) {
         route = d_parts.subscriptionManager().streamHandleOf(subscription);
     }
+    return d_parts.requestManager().encode(parts, request, label, route);
+}
+
+int SessionOperations::sendRequest(const RequestImpl& request, const OwnedCorrelationId& id,
+                                   Ref<UserHandleImpl> identity, Ref<EventQueueImpl> queue, std::string_view label) {
+    if (const int rc = d_checkStarted()) return rc;
+    RequestManager& requests = d_parts.requestManager();
     RequestParts parts;
-    const int refusal = requests.encode(&parts, request, label, route);
+    const int refusal = encodeRequest(&parts, request, label);
     const qormt::AfterUnlocking afterUnlocking;
     const std::lock_guard guard(d_mutex);
     if (const int rc = registry().enter(id, requests.canceller())) return rc;  // is told first

@@ -7,7 +7,7 @@
 
 #include "qormt_recursivemutex.h"
 #include "zrkapi_eventqueueimpl.h"
-#include "zrkapi_requestimpl.h"
+#include "zrkapi_requestmanager.h"
 #include "zrkapi_requesttemplateimpl.h"
 #include "zrkapi_sessionparts.h"
 #include "zrkapi_subscriptionlistimpl.h"
@@ -27,6 +27,8 @@ public:
     [[nodiscard]] int openService(const std::string& name);
     [[nodiscard]] int openServiceAsync(const std::string& name, const OwnedCorrelationId& id);
 
+    // Makes the packets that the next one sends. Needs no started session.
+    [[nodiscard]] int encodeRequest(RequestParts* parts, const RequestImpl& request, std::string_view label) const;
     // Identity and queue may be null.
     [[nodiscard]] int sendRequest(const RequestImpl& request, const OwnedCorrelationId& id,
                                   Ref<UserHandleImpl> identity, Ref<EventQueueImpl> queue, std::string_view label);
