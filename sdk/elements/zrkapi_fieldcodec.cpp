@@ -97,9 +97,10 @@ int FieldEncoder::encode(const FieldImpl& element, int tagClass, int tagNumber) 
 
 int FieldEncoder::encodeSequence(const FieldImpl& sequence) {
     const qutber::BerEncoder::Nesting nesting(&d_encoder);
-    int position = 0;
+    const auto& elements = std::get<FieldImpl::Elements>(sequence.d_content);
+    size_t position = 0;
     for (const auto& definition : sequence.type().elements()) {
-        if (encodeSequenceField(*definition, sequence.findAt(position++)) != 0) {
+        if (encodeSequenceField(*definition, elements.find(position++)) != 0) {
             d_encoder.logError(e_CONTEXT_SPECIFIC, definition->id, definition->name.string());
             return -1;
         }
@@ -277,10 +278,7 @@ int FieldDecoder::decodeItem(FieldImpl* array) {
 
 template <class T>
 int FieldDecoder::decodeSimple(Node* node, Value* value) {
-    T simple{};
-    if (int error = node->decodeSimple(&simple)) return error;
-    *value = std::move(simple);
-    return 0;
+    return node->decodeSimple(&value->emplace<T>());
 }
 
 template <class Local>
@@ -295,7 +293,7 @@ int FieldDecoder::decodeDatetime(Node* node, Value* value) {
     } else {
         setLocal(&datetime, std::get<Local>(read));
     }
-    *value = datetime;
+    value->emplace<zrkapi_HighPrecisionDatetime>(datetime);
     return 0;
 }
 

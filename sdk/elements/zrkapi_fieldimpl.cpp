@@ -17,36 +17,41 @@ const char* textOf(Name name) { return name.string().c_str(); }
 }  // namespace
 
 FieldImpl::Elements::~Elements() {
-    if (d_isLarge) delete &large();
-    for (size_t i = 0; i < d_size; ++i) {
-        FieldImpl& element = slots()[order()[i]];
-        if (element.ownsMemory()) element.~FieldImpl();  // most are numbers, and need no call
+    while (d_last) {
+        FieldImpl* const elements = d_last->elements();
+        for (size_t i = 0; i < d_last->size - d_last->first; ++i) {
+            if (elements[i].ownsMemory()) elements[i].~FieldImpl();  // most are numbers, and need no call
+        }
+        Piece* const former = d_last->former;
+        d_last->~Piece();
+        if (!d_rows) ::operator delete(d_last);
+        d_last = former;
     }
-    if (d_ownsSlots) ::operator delete(d_memory);
+}
+
+void FieldImpl::Elements::addPiece(size_t numSlots) {
+    constexpr size_t minRoom = 4;
+    const size_t first = size(), usualSize = d_rows ? d_rows->usualSize() : 0;
+    const size_t room = std::min(std::max({minRoom, first, usualSize}), numSlots - first);
+    const size_t memorySize = sizeof(Piece) + room * sizeof(FieldImpl);
+    void* const memory = d_rows ? d_rows->allocate(memorySize) : ::operator new(memorySize);
+    Piece* const former = d_last;
+    d_last = ::new (memory) Piece(former ? std::move(*former) : Piece());
+    d_last->former = former;
+    if (numSlots > maxSmall && !d_last->index) d_last->index = std::make_unique<PositionIndex>();
+    d_last->first = static_cast<uint32_t>(first);
+    d_last->end = static_cast<uint32_t>(first + room);
 }
 
 FieldImpl* FieldImpl::Elements::make(size_t slot, size_t numSlots, SchemaFieldDefImpl& definition, bool isReadOnly) {
-    if (numSlots > maxSmall) {
-        if (!d_isLarge) d_memory = new Large;
-        d_isLarge = true;
-        return large().make(slot, definition, isReadOnly);
+    if (!d_last || d_last->size == d_last->end) addPiece(numSlots);
+    Piece& piece = *d_last;
+    if (piece.index) {
+        piece.index->insert(slot, static_cast<int>(piece.size));
+    } else {
+        piece.numbers[slot] = static_cast<uint8_t>(piece.size + 1);
     }
-    if (!d_memory) {
-        d_memory = ::operator new(roomFor(numSlots));
-        d_ownsSlots = true;
-    }
-    FieldImpl* const made = ::new (slots() + slot) FieldImpl(definition, isReadOnly);
-    d_numSlots = static_cast<uint8_t>(numSlots);
-    d_madeSlots |= 1u << slot;
-    order()[d_size++] = static_cast<uint8_t>(slot);
-    return made;
-}
-
-FieldImpl* FieldImpl::Elements::Large::make(size_t slot, SchemaFieldDefImpl& definition, bool isReadOnly) {
-    positionsBySlot.reserve(std::max(elements.size() + 1, maxSmall));  // first, so that nothing fails halfway
-    elements.push_back(std::make_unique<FieldImpl>(definition, isReadOnly));
-    positionsBySlot.insert(slot, static_cast<int>(elements.size() - 1));
-    return elements.back().get();
+    return ::new (piece.elements() + (piece.size++ - piece.first)) FieldImpl(definition, isReadOnly);
 }
 
 FieldImpl::Rows::~Rows() {
@@ -54,9 +59,10 @@ FieldImpl::Rows::~Rows() {
 }
 
 FieldImpl* FieldImpl::Rows::append(const FieldImpl& array) {
-    void* const place = d_memory.allocate(sizeof(FieldImpl) + Elements::roomFor(array.numSlots()));
+    if (!d_rows.empty()) d_usualSize = d_rows.back()->numElements();
+    void* const place = d_memory.allocate(sizeof(FieldImpl));
     FieldImpl* const row = ::new (place) FieldImpl(*array.d_definition.item(), array.d_isReadOnly);
-    std::get<Elements>(row->d_content).borrow(row + 1);
+    std::get<Elements>(row->d_content).lieIn(this);
     return d_rows.emplace_back(row);
 }
 
@@ -67,6 +73,7 @@ void FieldImpl::Rows::removeLast() {
 
 void FieldImpl::Rows::takeOver(Rows* other) {
     d_rows.insert(d_rows.end(), other->d_rows.begin(), other->d_rows.end());
+    for (FieldImpl* const row : other->d_rows) std::get<Elements>(row->d_content).lieIn(this);
     other->d_rows.clear();
     d_memory.takeOver(&other->d_memory);
 }
@@ -105,15 +112,19 @@ size_t FieldImpl::numElements() const {
 FieldImpl* FieldImpl::findAt(int position) const {
     const Elements* const elements = std::get_if<Elements>(&d_content);
     if (!elements || position < 0) return nullptr;
-    FieldImpl* const found = elements->find(isChoice() ? 0 : position);
-    return found && &found->d_definition == type().elements()[position].get() ? found : nullptr;
+    if (!isChoice()) return elements->find(position);
+    FieldImpl* const selection = elements->find(0);
+    return selection && &selection->d_definition == type().elements()[position].get() ? selection : nullptr;
 }
 
 FieldImpl* FieldImpl::getOrMakeAt(int position) {
-    Elements& elements = std::get<Elements>(d_content);
-    const size_t slot = isChoice() ? 0 : position;
-    if (FieldImpl* const found = elements.find(slot)) return found;
-    return elements.make(slot, numSlots(), *type().elements()[position], d_isReadOnly);
+    FieldImpl* const found = std::get<Elements>(d_content).find(isChoice() ? 0 : position);
+    return found ? found : makeAt(position);
+}
+
+FieldImpl* FieldImpl::makeAt(int position) {
+    SchemaFieldDefImpl& definition = *type().elements()[position];
+    return std::get<Elements>(d_content).make(isChoice() ? 0 : position, numSlots(), definition, d_isReadOnly);
 }
 
 FieldImpl* FieldImpl::selectAt(int position) {
@@ -389,7 +400,7 @@ int FieldImpl::setElement(Name name, Value value, bool overwrite) {
     if (!overwrite && (existing || (isChoice() && !isNull()))) return refuseSecondValue(d_definition, member);
     if (existing) return existing->store(std::move(value), 0);
     if (member.isArray()) return refuseToStore(member, 0, 0);
-    selectAt(position)->storeSingle(std::move(value));
+    (isChoice() ? selectAt(position) : makeAt(position))->storeSingle(std::move(value));
     return 0;
 }
 

@@ -92,8 +92,10 @@ private:
     };
     using Values = std::vector<Value>;
 
-    // The elements within a sequence or choice, each in the slot of its position in the schema. A small type gets room
-    // for all of them with the first one. Of a large type few are used as a rule, so there each gets its own.
+    class Rows;
+
+    // The elements within a sequence or choice. Each has a slot, which is its position in the schema. They lie in
+    // pieces of memory that come as they are made, and never move.
     class Elements {
     public:
         Elements() = default;
@@ -101,37 +103,37 @@ private:
         Elements(const Elements&) = delete;
         Elements& operator=(const Elements&) = delete;
 
-        // Before the first element, it can be lent so many bytes, and takes none of its own then.
-        static size_t roomFor(size_t numSlots) { return numSlots > maxSmall ? 0 : (sizeof(FieldImpl) + 1) * numSlots; }
-        void borrow(void* room) { d_memory = room; }
+        // Those of a row lie in the memory of its array, unless they have begun on the heap.
+        void lieIn(Rows* rows) { d_rows = d_rows || !d_last ? rows : nullptr; }
 
-        size_t size() const { return d_isLarge ? large().elements.size() : d_size; }
+        size_t size() const { return d_last ? d_last->size : 0; }
         FieldImpl* at(size_t position) const;  // in the order in which they were made
         FieldImpl* find(size_t slot) const;
         FieldImpl* make(size_t slot, size_t numSlots, SchemaFieldDefImpl& definition, bool isReadOnly);
 
     private:
         static constexpr size_t maxSmall = 32;
-        struct Large {
-            FieldImpl* make(size_t slot, SchemaFieldDefImpl& definition, bool isReadOnly);
 
-            std::vector<std::unique_ptr<FieldImpl>> elements;
-            PositionIndex positionsBySlot;
+        // Its elements follow it.
+        struct Piece {
+            FieldImpl* elements() { return reinterpret_cast<FieldImpl*>(this + 1); }
+
+            Piece* former = nullptr;
+            uint32_t first = 0, end = 0;  // the positions that it has room for
+
+            // Of all elements, in the last piece.
+            uint32_t size = 0;
+            uint8_t numbers[maxSmall] = {};        // the positions, from 1, by the slots of a small type
+            std::unique_ptr<PositionIndex> index;  // the same of a large one
         };
 
-        Large& large() const { return *static_cast<Large*>(d_memory); }
-        FieldImpl* slots() const { return static_cast<FieldImpl*>(d_memory); }
-        uint8_t* order() const { return reinterpret_cast<uint8_t*>(slots() + d_numSlots); }  // of the slots
+        void addPiece(size_t numSlots);
 
-        void* d_memory = nullptr;
-        uint32_t d_madeSlots = 0;  // a bit for each
-        uint8_t d_size = 0;
-        uint8_t d_numSlots = 0;
-        bool d_isLarge = false;
-        bool d_ownsSlots = false;
+        Piece* d_last = nullptr;
+        Rows* d_rows = nullptr;
     };
 
-    // The sequences or choices of an array. Each lies in one piece with the elements within it.
+    // The sequences or choices of an array.
     class Rows {
     public:
         ~Rows();
@@ -142,9 +144,14 @@ private:
         void removeLast();
         void takeOver(Rows* other);
 
+        // For the elements of the last row, which is mostly like the one before it.
+        void* allocate(size_t size) { return d_memory.allocate(size); }
+        size_t usualSize() const { return d_usualSize; }
+
     private:
         RowMemory d_memory;
         std::vector<FieldImpl*> d_rows;
+        size_t d_usualSize = 0;
     };
 
     const SchemaTypeDefImpl& type() const { return *d_definition.type; }
@@ -165,6 +172,7 @@ private:
     int positionOf(Name name) const { return isArray() ? -1 : positionOf(name, &SchemaFieldProperties::name); }
     FieldImpl* findAt(int position) const;
     FieldImpl* getOrMakeAt(int position);
+    FieldImpl* makeAt(int position);
     FieldImpl* selectAt(int position);  // the same, but another alternative of a choice gives way
 
     int refuseElement(Name name, const char* text, const char* blank) const;
@@ -188,13 +196,15 @@ private:
 };
 
 inline FieldImpl* FieldImpl::Elements::at(size_t position) const {
-    return d_isLarge ? large().elements[position].get() : slots() + order()[position];
+    Piece* piece = d_last;
+    while (position < piece->first) piece = piece->former;
+    return piece->elements() + (position - piece->first);
 }
 
 inline FieldImpl* FieldImpl::Elements::find(size_t slot) const {
-    if (!d_isLarge) return slot < maxSmall && d_madeSlots >> slot & 1 ? slots() + slot : nullptr;
-    const int position = large().positionsBySlot.find(slot);
-    return position == PositionIndex::NONE ? nullptr : at(position);
+    if (!d_last) return nullptr;
+    const int position = d_last->index ? d_last->index->find(slot) : d_last->numbers[slot] - 1;
+    return position < 0 ? nullptr : at(position);
 }
 
 template <class Content>

@@ -1,5 +1,7 @@
 #include "zrkapi_fieldimpl.h"
 
+#include <malloc.h>
+
 #include <sstream>
 
 #include "qutl_testobserver.h"
@@ -83,16 +85,43 @@ TEST(FieldImpl, keepsTheElementsOfTypesOfAnySize) {
         }
         SchemaFieldDefImpl definition({.name = Name("event"), .type = type});
         FieldImpl event(definition);
+        std::vector<FieldImpl*> made(numKnown);
         for (int id = numKnown - 1; id >= 0; --id) {
             ASSERT_EQ(event.findElement(nameOf(id)), nullptr);
             ASSERT_EQ(event.setElement(nameOf(id), nameOf(id).string()), 0);
+            made[id] = event.findElement(nameOf(id));
         }
         ASSERT_EQ(event.numElements(), size_t(numKnown));
         for (int id = 0; id < numKnown; ++id) {
             IElement* element = nullptr;
             ASSERT_EQ(event.getElementAt(&element, numKnown - 1 - id), 0);
+            ASSERT_EQ(element, made[id]);
             ASSERT_EQ(element, event.findElement(nameOf(id)));
             EXPECT_EQ(std::get<std::string>(event.findElement(nameOf(id))->valueAt(0)), nameOf(id).string());
+        }
+    }
+}
+
+TEST(FieldImpl, takesMemoryForTheElementsThatAreMade) {
+    const auto numBytesUsed = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };  // 0 under a sanitizer
+    for (const int numKnown : {7, 32, 2000}) {
+        for (const bool hasElement : {false, true}) {
+            TestSchema schema;
+            SchemaTypeDefImpl *const number = schema.type(ZRKAPI_DATATYPE_INT32), *const row = schema.sequence({});
+            for (int id = 0; id < numKnown; ++id) {
+                std::string error;
+                const SchemaFieldProperties element{.name = Name("n" + std::to_string(id)), .id = id, .type = number};
+                ASSERT_EQ(row->addElement(std::make_shared<SchemaFieldDefImpl>(element), &error), 0);
+            }
+            SchemaFieldDefImpl definition({.name = Name("rows"), .type = row, .maxValues = unbounded});
+            const size_t before = numBytesUsed();
+            FieldImpl rows(definition), *made = nullptr;
+            for (int i = 0; i < 100'000; ++i) {
+                int rc = rows.appendElement(&made);
+                if (hasElement) rc |= made->getOrMakeElementAt(&made, i % numKnown);
+                ASSERT_EQ(rc, 0);
+            }
+            EXPECT_LT(numBytesUsed() - before, hasElement ? 40'000'000 : 6'000'000) << numKnown;
         }
     }
 }
@@ -238,18 +267,22 @@ TEST_F(FieldImplWithLog, setsElementsWithinIt) {
 
 TEST(FieldImpl, movesTheValuesOfArrays) {
     Tree tree, source;
-    FieldImpl *rows = tree.get("rows"), *made = nullptr, *x = nullptr;
-    FieldImpl others(*tree.definition.type->elements()[4]);
+    FieldImpl *rows = tree.get("rows"), *made = nullptr, *emptied = nullptr;
+    auto others = std::make_unique<FieldImpl>(*tree.definition.type->elements()[4]);
     ASSERT_EQ(rows->appendElement(&made), 0);
-    ASSERT_EQ(others.appendElement(&made), 0);
-    ASSERT_EQ(made->getOrMakeElementByText(&x, "x"), 0);
-    ASSERT_EQ(x->setValue(5), 0);
-    EXPECT_EQ(rows->moveValuesFrom(&others), 0);
+    ASSERT_EQ(others->appendElement(&emptied), 0);
+    ASSERT_EQ(others->appendElement(&made), 0);
+    ASSERT_EQ(emptied->setElement(Name("x"), 5), 0);
+    emptied->setNull();
+    ASSERT_EQ(emptied->setElement(Name("y"), 6), 0);
+    EXPECT_EQ(rows->moveValuesFrom(others.get()), 0);
     EXPECT_EQ(rows->moveValuesFrom(rows), 0);
-    EXPECT_EQ(others.numValues(), 0u);
-    EXPECT_EQ(print(*rows), "rows[] = { rows = { } rows = { x = 5 } }");
+    EXPECT_EQ(others->numValues(), 0u);
+    others.reset();
+    ASSERT_EQ(made->setElement(Name("x"), 7), 0);
+    EXPECT_EQ(print(*rows), "rows[] = { rows = { } rows = { y = 6 } rows = { x = 7 } }");
     IElement* last = nullptr;
-    EXPECT_EQ(rows->getValueAsElement(&last, 1), 0);
+    EXPECT_EQ(rows->getValueAsElement(&last, 2), 0);
     EXPECT_EQ(last, made);
 
     EXPECT_TRUE(failsWith(rows->moveValuesFrom(source.get("rows")), 3, ""));

@@ -50,7 +50,7 @@ RowMemory::~RowMemory() {
 }
 
 void RowMemory::grow(size_t size) {
-    const size_t blockSize = std::clamp(d_totalSize, sizeof(Block) + size, BLOCK_SIZE);
+    const size_t blockSize = std::max(sizeof(Block) + size, std::min(d_totalSize, BLOCK_SIZE));
     void* const spare = blockSize == BLOCK_SIZE ? Spares::instance().take() : nullptr;
     d_blocks = ::new (spare ? spare : ::operator new(blockSize)) Block{d_blocks, blockSize};
     d_next = reinterpret_cast<char*>(d_blocks + 1);

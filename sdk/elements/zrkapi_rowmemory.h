@@ -16,7 +16,7 @@ public:
     RowMemory(const RowMemory&) = delete;
     RowMemory& operator=(const RowMemory&) = delete;
 
-    // Aligned for numbers and pointers. The size is at most half that of a block.
+    // Aligned for numbers and pointers.
     void* allocate(size_t size) {
         size = (size + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT;
         if (size > d_numLeft) grow(size);

@@ -13,7 +13,7 @@ TEST(RowMemory, keepsRowsApartAndBeyondTheEndOfTheOneThatGaveThemAway) {
     RowMemory all;
     std::vector<std::span<char>> rows;
     const auto add = [&](RowMemory* memory) {
-        const size_t size = 1 + rows.size() * 37 % 1400;
+        const size_t size = rows.size() % 50 == 7 ? RowMemory::BLOCK_SIZE + 1 : 1 + rows.size() * 37 % 1400;
         const std::span row(static_cast<char*>(memory->allocate(size)), size);
         std::ranges::fill(row, static_cast<char>(rows.size()));
         rows.push_back(row);

@@ -59,7 +59,7 @@ bool toNumber(Value* value, Use use, Parse parse) {
             number = static_cast<Number>(from);
             if (std::integral<From> && std::integral<Number> && number != from) return false;
         }
-        *value = number;
+        value->emplace<Number>(number);
         return true;
     };
     return std::visit(convert, *value);
