@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "network_marketdata.h"
+#include "network_streams.h"
 #include "standin.h"
 
 namespace {
@@ -17,6 +18,7 @@ namespace {
 using namespace bench;
 using Tarnwell::network::MarketData;
 using Tarnwell::network::Server;
+using Tarnwell::network::Streams;
 
 enum Road { LEGACY, ROUTED };
 const char* instanceIdFor(Road road) { return road == ROUTED ? "bench" : ""; }
@@ -29,10 +31,10 @@ public:
             zrkapi_CorrelationId id{};
             id.valueType = ZRKAPI_CORRELATION_INT;
             id.value.intValue = number;
-            zrkapi_SubscriptionList_add(d_list.get(), ("/bench/" + std::to_string(number)).c_str(), &id, nullptr,
-                                        nullptr, 0, 0);
+            zrkapi_SubscriptionList_add(d_list.get(), topic(number).c_str(), &id, nullptr, nullptr, 0, 0);
         }
     }
+    static std::string topic(int number) { return MarketData::NAME + ("/bench/" + std::to_string(number)); }
     operator zrkapi_SubscriptionList*() const { return d_list.get(); }
 
 private:
@@ -168,6 +170,33 @@ double loseConnection(Road road, int count) {
     return double(end - droppedAtNs->load() - std::max<int64_t>(pause, 0));
 }
 
+// Many users of one topic: subscribed in one list, moved by a lost connection, and cancelled one by one.
+double shareOneStream(Road road, int count) {
+    const Shared<std::atomic<bool>> isToDrop;
+    const auto share = [=](Server& server) {
+        std::vector<std::string> topics;
+        for (int number = 0; number < count; ++number) topics.push_back(List::topic(number));
+        server.subject<Streams>().shareStream(topics);
+    };
+    const auto drop = [&](Server& server) {
+        while (!isToDrop->load()) usleep(1000);
+        server.drop();
+    };
+    const StandIn server(share, drop, instanceIdFor(road));
+    Subscriber subscriber(server);
+
+    const int64_t start = nowNs();
+    subscriber.subscribe(List(0, count));
+    subscriber.await(Subscriber::ACTIVATED, count);
+    isToDrop->store(true);
+    subscriber.await(Subscriber::ACTIVATED, 2 * count);
+    const int64_t pause = subscriber.await(Subscriber::CONNECTED, 2) - subscriber.await(Subscriber::DEACTIVATED, count);
+    for (int number = 0; number < count; ++number) {
+        zrkapi_Session_unsubscribe(subscriber.session, List(number, 1), nullptr, 0);
+    }
+    return double(subscriber.await(Subscriber::TERMINATED, count) - start - std::max<int64_t>(pause, 0));
+}
+
 const bool s_isRegistered = [] {
     for (const Road road : {LEGACY, ROUTED}) {
         const auto measure = [=](benchmark::State& state) {
@@ -195,6 +224,7 @@ const bool s_isRegistered = [] {
     add("one of 100,000 topics in a list", subscribeInOneList, 100'000, 1000);
     add("50,000 unsubscribed one by one", unsubscribeOneByOne, 50'000, 25'000);
     add("connection lost under 50,000", loseConnection, 50'000, 25'000);
+    add("32,000 on one stream come, move and go", shareOneStream, 32'000, 16'000);
     return true;
 }();
 

@@ -27,26 +27,45 @@ public:
     TickDeliveryListPtr deliveryListOf(const SubscriptionRegistryStreamId& stream) const;  // null for none
 
 private:
-    using Key = SubscriptionRegistryStreamId;
+    // One of its two sides. Data sets that share a stream have the places 0, 1, 2 and so on in it, so that each is
+    // found by itself. Entries need no keys: the data sets have them.
+    template <int64_t DataSetInfo::Stream::*number, uint32_t DataSetInfo::*place>
+    class Index {
+    public:
+        void insert(const DataSetPtr& dataSet);
+        void remove(const DataSetPtr& dataSet);
+        DataSets find(const SubscriptionRegistryStreamId& stream) const;
+        bool contains(const SubscriptionRegistryStreamId& stream) const { return d_entries.contains(Key{stream}); }
 
-    // The hash and the equality of an index. Its entries need no keys: the data sets have them.
-    template <int64_t DataSetInfo::Stream::*number>
-    struct By {
-        using is_transparent = void;
+    private:
+        struct Key {
+            SubscriptionRegistryStreamId stream;
+            uint32_t inPlace = 0;
 
-        static Key keyOf(const Key& key) { return key; }
-        static Key keyOf(const DataSetPtr& dataSet) { return {*dataSet->stream.*number, *dataSet->connection}; }
+            bool operator==(const Key&) const = default;
+        };
+        struct Function {  // the hash and the equality
+            using is_transparent = void;
 
-        size_t operator()(const auto& entry) const noexcept {
-            return SubscriptionRegistryStreamIdHashFunc()(keyOf(entry));
-        }
-        bool operator()(const auto& a, const auto& b) const { return keyOf(a) == keyOf(b); }
+            static Key keyOf(const Key& key) { return key; }
+            static Key keyOf(const DataSetPtr& dataSet) {
+                return {{*dataSet->stream.*number, *dataSet->connection}, (*dataSet).*place};
+            }
+
+            size_t operator()(const auto& entry) const noexcept {
+                const auto [stream, inPlace] = keyOf(entry);
+                return SubscriptionRegistryStreamIdHashFunc()({stream.streamId + inPlace, stream.connection});
+            }
+            bool operator()(const auto& a, const auto& b) const { return keyOf(a) == keyOf(b); }
+        };
+
+        uint32_t count(const SubscriptionRegistryStreamId& stream) const;  // of which there is one
+
+        std::unordered_set<DataSetPtr, Function, Function> d_entries;
     };
-    template <class Function>
-    using Index = std::unordered_multiset<DataSetPtr, Function, Function>;
 
-    Index<By<&DataSetInfo::Stream::id>> d_byId;
-    Index<By<&DataSetInfo::Stream::handle>> d_byHandle;
+    Index<&DataSetInfo::Stream::id, &DataSetInfo::placeById> d_byId;
+    Index<&DataSetInfo::Stream::handle, &DataSetInfo::placeByHandle> d_byHandle;
     std::map<ConnectionContext, size_t> d_numOnConnection;
     size_t d_numLogged = 0;
 };

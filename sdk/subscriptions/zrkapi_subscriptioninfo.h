@@ -86,7 +86,12 @@ struct DataSetInfo {
     bool isInUse = false;      // one of its subscription's data sets
     bool isDelivered = false;  // it has a stream, and isn't a template's
     bool isReportedActive = false;
-    bool hasMissedFailover = false;         // because of its update
+    bool hasMissedFailover = false;  // because of its update
+
+    // Among those that share its stream, for the stream table.
+    uint32_t placeById = 0;
+    uint32_t placeByHandle = 0;
+
     std::shared_ptr<OngoingUpdate> update;  // that replaces it
     std::weak_ptr<OngoingUpdate> origin;    // that it is a successor in
 };

@@ -6,45 +6,74 @@
 
 namespace Tarnwell {
 
-TickDeliveryListPtr TickDeliveryList::create(const ConnectionContext& connection,
-                                             std::span<const TickDeliveryInfo> records) {
-    return TickDeliveryListPtr::adopt(records.empty() ? nullptr : new TickDeliveryList(connection, records));
+Ref<TickDeliveryList> TickDeliveryList::create(const ConnectionContext& connection,
+                                               std::span<const TickDeliveryInfo> records) {
+    return Ref<TickDeliveryList>::adopt(records.empty() ? nullptr : new TickDeliveryList(connection, records));
 }
 
 TickDeliveryList::TickDeliveryList(const ConnectionContext& connection, std::span<const TickDeliveryInfo> records)
     : d_connection(connection), d_first(records.front()), d_others(records.begin() + 1, records.end()) {}
 
-TickDeliveryList::Records TickDeliveryList::records() const {
-    Records all{d_first};
-    all.insert(all.end(), d_others.begin(), d_others.end());
-    return all;
+Ref<TickDeliveryList> TickDeliveryList::copy() const {
+    Ref<TickDeliveryList> copy = create(d_connection, {&d_first, 1});
+    copy->d_others.reserve(d_others.size() + 1);
+    copy->d_others = d_others;
+    return copy;
+}
+
+size_t TickDeliveryList::placeOf(int64_t dataSetId) const {
+    if (dataSetId <= d_first.dataSetId) return 0;
+    return 1 +
+           size_t(std::ranges::lower_bound(d_others, dataSetId, {}, &TickDeliveryInfo::dataSetId) - d_others.begin());
 }
 
 bool TickDeliveryList::contains(int64_t dataSetId) const {
-    return d_first.dataSetId == dataSetId || std::ranges::count(d_others, dataSetId, &TickDeliveryInfo::dataSetId) > 0;
+    const size_t place = placeOf(dataSetId);
+    return place < size() && (*this)[place].dataSetId == dataSetId;
 }
+
+void TickDeliveryList::insert(const TickDeliveryInfo& record) {
+    const size_t place = placeOf(record.dataSetId);
+    if (place > 0) {
+        d_others.insert(d_others.begin() + ptrdiff_t(place - 1), record);
+    } else {
+        d_others.insert(d_others.begin(), d_first);
+        d_first = record;
+    }
+}
+
+TickDeliveryInfo TickDeliveryList::take(int64_t dataSetId) {
+    const size_t place = placeOf(dataSetId);
+    const auto next = d_others.begin() + ptrdiff_t(place > 0 ? place - 1 : 0);
+    TickDeliveryInfo taken = std::move(*next);
+    if (place == 0) std::swap(taken, d_first);
+    d_others.erase(next);
+    if (4 * d_others.size() < d_others.capacity()) d_others.shrink_to_fit();
+    return taken;
+}
+
+// ---- The table
 
 bool DeliveryTable::add(const SubscriptionRegistryStreamId& stream, const TickDeliveryInfo& record) {
     TickDeliveryListPtr former;
     qormt::LockGuard guard(d_mutex);
-    TickDeliveryList::Records records;
-    if (const TickDeliveryListPtr& list = d_slots[placeOf(stream)].list) {
-        if (list->contains(record.dataSetId)) return false;
-        records = list->records();
-    }
-    records.push_back(record);
-    former = replace(stream, TickDeliveryList::create(stream.connection, records));
+    Ref<TickDeliveryList>& list = d_slots[placeOf(stream)].list;
+    if (!list) return former = replace(stream, TickDeliveryList::create(stream.connection, {&record, 1})), true;
+    if (list->contains(record.dataSetId)) return false;
+    if (!list->isOnlyReference()) former = std::exchange(list, list->copy());
+    list->insert(record);
     return true;
 }
 
 bool DeliveryTable::remove(const SubscriptionRegistryStreamId& stream, int64_t dataSetId) {
     TickDeliveryListPtr former;
+    TickDeliveryInfo removed;
     qormt::LockGuard guard(d_mutex);
-    const TickDeliveryListPtr& list = d_slots[placeOf(stream)].list;
+    Ref<TickDeliveryList>& list = d_slots[placeOf(stream)].list;
     if (!list || !list->contains(dataSetId)) return false;
-    TickDeliveryList::Records records = list->records();
-    std::erase_if(records, [&](const TickDeliveryInfo& record) { return record.dataSetId == dataSetId; });
-    former = replace(stream, TickDeliveryList::create(stream.connection, records));
+    if (list->size() == 1) return former = replace(stream, nullptr), true;
+    if (!list->isOnlyReference()) former = std::exchange(list, list->copy());
+    removed = list->take(dataSetId);
     return true;
 }
 
@@ -124,7 +153,7 @@ size_t DeliveryTable::placeFrom(size_t home, const SubscriptionRegistryStreamId&
     return place;
 }
 
-TickDeliveryListPtr DeliveryTable::replace(const SubscriptionRegistryStreamId& stream, TickDeliveryListPtr list) {
+Ref<TickDeliveryList> DeliveryTable::replace(const SubscriptionRegistryStreamId& stream, Ref<TickDeliveryList> list) {
     if (list && 2 * d_numStreams >= d_slots.size()) grow();
     const size_t place = placeOf(stream);
     Slot& slot = d_slots[place];

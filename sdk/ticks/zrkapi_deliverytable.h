@@ -45,39 +45,44 @@ struct SubscriptionRegistryStreamIdHashFunc {
     }
 };
 
-// The records of one stream, at least one, in the order in which they came. It doesn't change. It is held by Ref, with
-// a count of its own: among many streams each step through memory is a miss in the cache, so what a tick needs lies
-// together.
+// The records of one stream, at least one, the oldest data set first. Only the table changes it, and only while nobody
+// else holds it. It is held by Ref, with a count of its own: among many streams each step through memory is a miss in
+// the cache, so what a tick needs lies together.
 class TickDeliveryList {
 public:
     using Records = std::vector<TickDeliveryInfo>;
 
-    // Null for no records.
-    static Ref<const TickDeliveryList> create(const ConnectionContext& connection,
-                                              std::span<const TickDeliveryInfo> records);
+    // Null for no records. They come in the order of their data sets.
+    static Ref<TickDeliveryList> create(const ConnectionContext& connection, std::span<const TickDeliveryInfo> records);
 
     void addRef() const { d_numRefs.fetch_add(1, std::memory_order_relaxed); }
     void release() const {
         if (d_numRefs.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
     }
+    bool isOnlyReference() const { return d_numRefs.load(std::memory_order_acquire) == 1; }
 
     const ConnectionContext& connection() const { return d_connection; }
-    Records records() const;
     bool contains(int64_t dataSetId) const;
     size_t size() const { return 1 + d_others.size(); }
+    const TickDeliveryInfo& operator[](size_t index) const { return index == 0 ? d_first : d_others[index - 1]; }
     ServiceImpl* service() const { return d_first.service.get(); }
-    const OwnedCorrelationId& correlationId(size_t index) const {
-        return (index == 0 ? d_first : d_others[index - 1]).correlationId;
-    }
+    const OwnedCorrelationId& correlationId(size_t index) const { return (*this)[index].correlationId; }
 
 private:
+    friend class DeliveryTable;
+
     TickDeliveryList(const ConnectionContext& connection, std::span<const TickDeliveryInfo> records);
     ~TickDeliveryList() = default;
 
+    Ref<TickDeliveryList> copy() const;
+    size_t placeOf(int64_t dataSetId) const;  // or where it would come
+    void insert(const TickDeliveryInfo& record);
+    TickDeliveryInfo take(int64_t dataSetId);  // not the last one
+
     mutable std::atomic<int> d_numRefs{1};
     const ConnectionContext d_connection;
-    const TickDeliveryInfo d_first;  // most streams have one record
-    const Records d_others;
+    TickDeliveryInfo d_first;  // most streams have one record
+    Records d_others;
 };
 
 using TickDeliveryListPtr = Ref<const TickDeliveryList>;
@@ -109,8 +114,8 @@ private:
     struct Slot {
         SubscriptionRegistryStreamId stream() const { return {streamId, list->connection()}; }
 
-        uint64_t streamId = 0;     // so that a search passes the lists of others without touching them
-        TickDeliveryListPtr list;  // null where the slot is free
+        uint64_t streamId = 0;       // so that a search passes the lists of others without touching them
+        Ref<TickDeliveryList> list;  // null where the slot is free
     };
 
     size_t homeOf(const SubscriptionRegistryStreamId& stream) const REQUIRES(d_mutex);
@@ -120,7 +125,7 @@ private:
     }
     size_t placeFrom(size_t home, const SubscriptionRegistryStreamId& stream) const REQUIRES(d_mutex);
     // Returns the former list, for the caller to let go once it has unlocked.
-    [[nodiscard]] TickDeliveryListPtr replace(const SubscriptionRegistryStreamId& stream, TickDeliveryListPtr list)
+    [[nodiscard]] Ref<TickDeliveryList> replace(const SubscriptionRegistryStreamId& stream, Ref<TickDeliveryList> list)
         REQUIRES(d_mutex);
     void closeGap(size_t gap) REQUIRES(d_mutex);
     void grow() REQUIRES(d_mutex);

@@ -18,7 +18,7 @@ TickDeliveryInfo makeRecord(const OwnedCorrelationId& id = {}) {
 
 std::vector<int64_t> idsOf(const TickDeliveryList& list) {
     std::vector<int64_t> ids;
-    for (const TickDeliveryInfo& record : list.records()) ids.push_back(record.dataSetId);
+    for (size_t i = 0; i < list.size(); ++i) ids.push_back(list[i].dataSetId);
     return ids;
 }
 
@@ -27,9 +27,9 @@ std::vector<int64_t> idsOf(const TickDeliveryList& list) {
 TEST(DeliveryTable, replacesTheListOfOneStream) {
     DeliveryTable table;
     const auto first = makeRecord(), second = makeRecord();
-    EXPECT_TRUE(table.add({-5, connection}, first));
-    EXPECT_FALSE(table.add({-5, connection}, first));
     EXPECT_TRUE(table.add({-5, connection}, second));
+    EXPECT_FALSE(table.add({-5, connection}, second));
+    EXPECT_TRUE(table.add({-5, connection}, first));
     EXPECT_EQ(table.find({-5, {0, 2}}), nullptr);
     const TickDeliveryListPtr before = table.find({uint64_t{0} - 5, connection});
 
