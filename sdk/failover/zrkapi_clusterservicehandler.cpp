@@ -1,5 +1,7 @@
 #include "zrkapi_clusterservicehandler.h"
 
+#include <algorithm>
+
 #include "zrkapi_elementutil.h"
 #include "zrkapi_fieldimpl.h"
 #include "zrkapi_labelutil.h"
@@ -250,7 +252,11 @@ void ClusterServiceHandler::onClusterUpdate(const OwnedCorrelationId& id, const 
         d_domains->addEndpoint(cluster, instance.id, *updater);
         d_platformController->addInstance(-1, instance);
     }
+    const auto isAdded = [&](const PointOfPresenceId& id) {
+        return std::ranges::any_of(added, [&](const ClusterInstance& instance) { return instance.id == id; });
+    };
     for (const ClusterInstance& instance : removed) {
+        if (isAdded(instance.id)) continue;  // it has only moved
         d_platformController->removeInstance(instance.id);
         const std::optional<EndpointKey> target = d_domains->removeEndpoint(cluster, instance.id);
         if (!target) continue;

@@ -180,6 +180,17 @@ TEST_F(ClusterHandler, addsTheCompleteInstancesAndTellsOfThem) {
                                     R"(endpointsRemoved[]={endpointsRemoved={address="h:0"}}})"));
 }
 
+TEST_F(ClusterHandler, keepsAnInstanceThatMoves) {
+    connect(0);
+    calls();
+    data("ClusterInfo", "C", {{"instances", {{"p0"}, {"p1"}}}});
+    told();
+    EXPECT_THAT(data("ClusterUpdate", "C",
+                     {{"instancesAdded", {{"p0", "new"}, {"p1", "new"}}}, {"instancesRemoved", {{"p0"}, {"p1"}}}}),
+                ElementsAre("add -1 p0|new:8194", "add -1 p1|new:8194"));
+    EXPECT_THAT(told(), ElementsAre(HasSubstr("endpointsRemoved={address=\"10.0.0.1:8194\"}")));
+}
+
 TEST_F(ClusterHandler, skipsAMessageThatItCannotReadAndLetsTheSessionStart) {
     connect(0);
     calls();
