@@ -15,6 +15,7 @@ int printTo(zrkapi_StreamWriter writer, void* stream, Print&& print) {
     return exported([&] {
         std::ostringstream buffer;
         buffer.imbue(std::locale::classic());
+        buffer.exceptions(std::ios::badbit);  // else a lack of memory would only cut the text
         print(buffer);
         const std::string text = std::move(buffer).str();
         writer(text.data(), static_cast<int>(text.size()), stream);
