@@ -249,9 +249,12 @@ int MiniReader::parseProcessingInstruction() {
     d_nodeName = scan(QUESTION_MARK | BLANK);
     if (d_position == d_end) return fail("Invalid PI name", d_nodeName);
     skipBlanks();
-    const std::string_view value = scanTo('?');
-    if (take() != '?') return fail("Invalid PI value", value);
-    if (take() != '>') return fail("No closing tag for PI", d_nodeName);
+    std::string_view value = rest();
+    if (!skipPast("?>")) {
+        return value.find('?') == value.npos ? fail("Invalid PI value", value)
+                                             : fail("No closing tag for PI", d_nodeName);
+    }
+    value.remove_suffix(2 + rest().size());
     if (!value.empty()) d_nodeValue = value;
     if (d_nodeName == "xml") {
         if (!isAtStart) return fail("The XML declaration is unexpected");

@@ -69,6 +69,7 @@ TEST(MiniReader, CutsDocumentsIntoNodes) {
         {"<a/>", "<a/>"},
         {"<?xml version='1.0' ?>\n<a></a>\n", "?xml:version='1.0' ?_<a></a>_"},
         {"<!DOCTYPE a><?go?><!-- -- --><a b = \"'1'\" c='\"'\n/>", "?go:?#' -- '<a b='1' c=\"/>"},
+        {"<?go a?b>c?><a/>", "?go:a?b>c?<a/>"},
         {"<a> t <b>x</b > <!--c-->y<![CDATA[<&lt;]]]></a>", "<a>' t '<b>'x'</b>_#'c''y'C'<&lt;]'</a>"},
         {"<a b='&lt;&#65;&#x42;&#233;&nbsp;&#0;&#x110000;&#x20AC;&#x1F600;&quot;&apos;&amp;amp;&gt;&'/>",
          "<a b=<AB\u00E9&nbsp;&#0;\u20AC\U0001F600\"'&amp;>&/>"},
@@ -106,7 +107,7 @@ TEST(MiniReader, CutsDocumentsIntoNodes) {
         {"<!doctype a>", " Unrecognized construst: ''"},
         {"<?a", " Invalid PI name: 'a'"},
         {"<?a b>", " Invalid PI value: 'b>'"},
-        {"<?a b?c?>", " No closing tag for PI: 'a'"},
+        {"<?a b?c>", " No closing tag for PI: 'a'"},
     };
     for (const auto& [document, nodes] : CASES) EXPECT_EQ(read(document), nodes) << document;
 }
