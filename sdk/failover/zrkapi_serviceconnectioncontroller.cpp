@@ -113,7 +113,8 @@ void ServiceConnectionController::addServiceCode(unsigned serviceCode) {
 void ServiceConnectionController::applyProbeState(const State& state) {
     for (const unsigned code : state.timers) scheduleTimer(code);
     for (const State::ProbeRequest& request : state.probeRequests) sendProbe(request);
-    for (const unsigned code : state.updatedServiceCodes) d_context.requestProvider->failover(code);
+    const auto& codes = state.updatedServiceCodes;
+    if (!codes.empty()) d_context.requestProvider->failover({codes.begin(), codes.end()});
     publish(state.serviceNotices);
 }
 

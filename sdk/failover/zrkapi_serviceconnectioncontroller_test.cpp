@@ -31,7 +31,9 @@ Ref<ServiceImpl> makeService(const char* name = "//a/b") {
 }
 
 struct Subscriptions : SubscriptionManagerProbeInterface {
-    void failover(unsigned code) override { note("failover", code); }
+    void failover(const std::set<unsigned>& codes) override {
+        for (const unsigned code : codes) note("failover", code);
+    }
     void serviceUp(const ConnectionContext&, unsigned code) override { note("up", code); }
     void serviceDown(const ConnectionContext&, unsigned code) override { note("down", code); }
 

@@ -23,7 +23,7 @@ void SubscriptionFailover::addService(const Ref<ServiceImpl>& service) {
     place(&known, &known.versions.back());
     const bool hasMoved = view.getServiceConnection(*service) != former;
     guard.unlock();
-    if (hasMoved) d_settings.subscriptionManager->failover(code);
+    if (hasMoved) d_settings.subscriptionManager->failover({code});
 }
 
 void SubscriptionFailover::serviceDown(unsigned serviceCode) {
@@ -59,7 +59,7 @@ void SubscriptionFailover::failoverAll(const Condition& isConcerned) {
         }
     }
     guard.unlock();
-    for (const unsigned code : codes) d_settings.subscriptionManager->failover(code);
+    if (!codes.empty()) d_settings.subscriptionManager->failover(codes);
 }
 
 void SubscriptionFailover::place(Service* service, Version* version) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <span>
 
 #include "apimsg_messageprolog.h"
@@ -54,8 +55,8 @@ public:
     // begins any more; one that runs is not waited for.
     virtual void cancelRequest(const OwnedCorrelationId& id) = 0;
 
-    // After the view has moved the code: its requests are sent again.
-    virtual void failover(unsigned serviceCode) = 0;
+    // After the view has moved the codes: their requests are sent again.
+    virtual void failover(const std::set<unsigned>& serviceCodes) = 0;
 
     // That of the code's oldest request, which may have none; nothing without a request.
     virtual std::optional<Ref<UserHandleImpl>> identityForServiceCode(unsigned serviceCode) const = 0;

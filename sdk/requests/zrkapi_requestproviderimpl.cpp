@@ -266,16 +266,18 @@ RequestProviderImpl::Sending RequestProviderImpl::sendPart(const RequestPtr& req
     return SENT;
 }
 
-void RequestProviderImpl::failover(unsigned serviceCode) {
+void RequestProviderImpl::failover(const std::set<unsigned>& serviceCodes) {
     LockGuard guard(d_mutex);
     if (d_state != RUNNING) return;
     const std::vector<RequestPtr> requests = findInSendOrder([](const Request& request) { return !request.hasEnded; });
-    const auto hasMoved = [&](const RequestPtr& request) { return request->serviceCode == serviceCode; };
-    if (const auto count = std::count_if(requests.begin(), requests.end(), hasMoved)) {
-        ZRK_LOG_TO(d_category, DEBUG) << "Fail over for ServiceCode " << serviceCode << ". Num of Requests " << count;
-    }
+    std::map<unsigned, int> counts;  // of those that have moved
     for (const RequestPtr& request : requests) {
-        if (request->retriesOnFailover) sendAgain(request, hasMoved(request));
+        const bool hasMoved = serviceCodes.contains(request->serviceCode);
+        if (hasMoved) ++counts[request->serviceCode];
+        if (request->retriesOnFailover) sendAgain(request, hasMoved);
+    }
+    for (const auto& [code, count] : counts) {
+        ZRK_LOG_TO(d_category, DEBUG) << "Fail over for ServiceCode " << code << ". Num of Requests " << count;
     }
 }
 

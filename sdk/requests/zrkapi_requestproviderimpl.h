@@ -20,7 +20,7 @@ public:
     [[nodiscard]] int send(std::span<const RequestPart> parts, const OwnedCorrelationId& id, ResponseCallback callback,
                            const RequestSettings& settings) override;
     void cancelRequest(const OwnedCorrelationId& id) override;
-    void failover(unsigned serviceCode) override;
+    void failover(const std::set<unsigned>& serviceCodes) override;
     std::optional<Ref<UserHandleImpl>> identityForServiceCode(unsigned serviceCode) const override;
     void cancelRequestsForIdentity(const UserHandleImpl& identity) override;
     void stop() override;

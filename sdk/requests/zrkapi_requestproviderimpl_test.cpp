@@ -40,7 +40,7 @@ struct Provider : qutl::LoggerManagerTest {
 
     void moveCode(int code, const ConnectionContext& connection) {
         context.serviceConnectionView->setServiceCodeConnection(connection, code);
-        provider->failover(code);
+        provider->failover({unsigned(code)});
     }
     static std::vector<RequestPart> partsOf(const std::vector<std::string>& payloads) {
         std::vector<RequestPart> parts;
@@ -226,7 +226,7 @@ TEST_F(Provider, resubmitsAPartWhereTheServerSaysAndKeepsItThroughLosses) {
     EXPECT_EQ(requestId, proxy.sent(0).requestId);  // on another connection
 
     proxy.lose(b);
-    provider->failover(OTHER_CODE);
+    provider->failover({OTHER_CODE});
     ASSERT_EQ(proxy.numSent(), 4u);
     EXPECT_EQ(std::pair(bytesOf(proxy.last().payload), proxy.last().connection), std::pair("b"s, a));
     proxy.answer(0, FINAL_RESPONSE);

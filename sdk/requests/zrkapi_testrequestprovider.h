@@ -71,9 +71,9 @@ public:
             request.isCancelled = true;
         }
     }
-    void failover(unsigned serviceCode) override {
+    void failover(const std::set<unsigned>& serviceCodes) override {
         qormt::LockGuard guard(d_mutex);
-        failovers.push_back(serviceCode);
+        failovers.insert(failovers.end(), serviceCodes.begin(), serviceCodes.end());
     }
     std::optional<Ref<UserHandleImpl>> identityForServiceCode(unsigned serviceCode) const override {
         for (const size_t number : open()) {

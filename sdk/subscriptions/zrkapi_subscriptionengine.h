@@ -72,7 +72,7 @@ public:
     void connectionDown(const ConnectionContext& connection);
     void serviceUp(const ConnectionContext& connection, unsigned serviceCode);
     void serviceDown(const ConnectionContext& connection, unsigned serviceCode);
-    void failover(unsigned serviceCode);
+    void failover(const std::set<unsigned>& serviceCodes);
     void sendPendingRequests(std::optional<unsigned> serviceCode = {});
 
     void processUpdateStreams(const apimsg::UpdateStreams& update, const ConnectionContext& connection);

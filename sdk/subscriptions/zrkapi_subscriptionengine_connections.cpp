@@ -115,18 +115,21 @@ void SubscriptionEngine::sendPendingRequests(std::optional<unsigned> serviceCode
 
 // ---- Fail-over
 
-void SubscriptionEngine::failover(unsigned serviceCode) {
+void SubscriptionEngine::failover(const std::set<unsigned>& serviceCodes) {
     if (d_subscriptions.empty()) return;
-    const auto available = d_settings.serviceAvailabilityMap->getAvailableConnections({&serviceCode, 1});
+    std::map<unsigned, std::vector<ConnectionContext>> available;
+    for (const unsigned code : serviceCodes) {
+        available[code] = d_settings.serviceAvailabilityMap->getAvailableConnections({&code, 1});
+    }
     const auto hasToMove = [&](const DataSetPtr& dataSet) {
-        return dataSet->serviceCode() == serviceCode &&
-               std::find(available.begin(), available.end(), dataSet->connection) == available.end();
+        const auto usable = available.find(dataSet->serviceCode());
+        return usable != available.end() && !std::ranges::count(usable->second, dataSet->connection);
     };
 
     Requests legacy, routes;
     for (const SubscriptionPtr& subscription : allSubscriptions()) {
         if (subscription->isLegacy) {
-            if (unsigned(subscription->requestInfo.service->defaultServiceId) == serviceCode) {
+            if (serviceCodes.contains(unsigned(subscription->requestInfo.service->defaultServiceId))) {
                 moveLegacySubscription(subscription, &legacy);
             }
         } else if (subscription->terminateOnFailover) {

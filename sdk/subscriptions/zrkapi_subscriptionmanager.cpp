@@ -278,8 +278,8 @@ void SubscriptionManager::serviceDown(const ConnectionContext& connection, unsig
     step("serviceDown", [&](auto& engine) { engine.serviceDown(connection, serviceCode); });
 }
 
-void SubscriptionManager::failover(unsigned serviceCode) {
-    step("failover", [&](auto& engine) { engine.failover(serviceCode); });
+void SubscriptionManager::failover(const std::set<unsigned>& serviceCodes) {
+    step("failover", [&](auto& engine) { engine.failover(serviceCodes); });
 }
 
 void SubscriptionManager::sendPendingRequests() {

@@ -114,7 +114,7 @@ public:
     void connectionDown(const ConnectionContext& connection);  // before its platform starts again
     void serviceUp(const ConnectionContext& connection, unsigned serviceCode) override;
     void serviceDown(const ConnectionContext& connection, unsigned serviceCode) override;
-    void failover(unsigned serviceCode) override;
+    void failover(const std::set<unsigned>& serviceCodes) override;
 
     void sendPendingRequests();  // those that wait for an endpoint: their identity may be authorized by now
 

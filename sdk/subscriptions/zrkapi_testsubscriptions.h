@@ -419,7 +419,7 @@ private:
             if (std::find(usable.begin(), usable.end(), view->getServiceConnection(*open)) == usable.end()) {
                 view->setServiceConnection(usable.front(), open);
             }
-            manager->failover(code);
+            manager->failover({code});
         }
     }
 
