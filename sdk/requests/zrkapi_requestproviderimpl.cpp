@@ -67,6 +67,7 @@ struct RequestProviderImpl::Request {
     qors::TimeInterval sendTime;
 
     std::vector<Part> parts;
+    size_t numDoneFirst = 0;  // those before the first that isn't done
     int timeoutHandle = NO_TIMER;
     int outstandingCheckHandle = NO_TIMER;
 
@@ -355,13 +356,13 @@ void RequestProviderImpl::handleResponse(RequestPtr request, size_t index, unsig
 
     if (result != RequestResult::PARTIAL_RESPONSE) {
         part.state = Part::DONE;
-        const auto hasPart = [&](Part::State state) {
-            return std::ranges::find(request->parts, state, &Part::state) != request->parts.end();
-        };
-        if (result == RequestResult::FINAL_RESPONSE && (hasPart(Part::SENT) || hasPart(Part::WAITING))) {
+        const std::vector<Part>& parts = request->parts;
+        size_t& numDone = request->numDoneFirst;
+        while (numDone < parts.size() && parts[numDone].state == Part::DONE) ++numDone;
+        if (result == RequestResult::FINAL_RESPONSE && numDone < parts.size()) {
             result = RequestResult::PARTIAL_RESPONSE;
         } else {
-            if (hasPart(Part::SENT))
+            if (std::ranges::find(parts, Part::SENT, &Part::state) != parts.end())
                 ZRK_LOG_TO(d_category, DEBUG) << " One split request failed.  Cancel other split requests.";
             ZRK_LOG_TO(d_category, DEBUG)
                 << about(request->id, LogMessage() << "The response time for request is: "
