@@ -43,11 +43,12 @@ ServiceJobQueue::ServiceJobQueue(Ref<EventDispatcherImpl> dispatcher, int sessio
 
 void ServiceJobQueue::addJob(const std::string& serviceName, JobType type, Work work) {
     const JobPtr job(new Job{serviceName, type, std::move(work)});
+    std::list<JobPtr> place{job};
     LockGuard guard(d_mutex);
     const uint64_t id = ++d_lastJobId;
     Queue& queue = d_queues[serviceName];
     if (queue.jobs.empty()) queue.number = d_numQueuesMade++;
-    queue.jobs.push_back(job);
+    queue.jobs.splice(queue.jobs.end(), place);
     ZRK_LOG_TO(d_category, DEBUG) << "Adding Job " << type << " Job ID " << id << " for service " << serviceName
                                   << " to queue : " << queue.number;
     if (d_state == RUNNING && queue.jobs.size() > 1) {
@@ -65,10 +66,15 @@ void ServiceJobQueue::addJob(const std::string& serviceName, JobType type, Work 
     finish(job, std::move(work), refusal(*job), nullptr);
 }
 
+// False where it is refused, or memory has run out.
 bool ServiceJobQueue::post(const JobPtr& job) {
-    return d_dispatcher->enqueueOnDispatchQueue([weak = weak_from_this(), job] {
-        if (const auto self = weak.lock()) self->start(job);
-    }) == 0;
+    try {
+        return d_dispatcher->enqueueOnDispatchQueue([weak = weak_from_this(), job] {
+            if (const auto self = weak.lock()) self->start(job);
+        }) == 0;
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
 }
 
 void ServiceJobQueue::start(const JobPtr& job) {

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "qor_testfailingnew.h"
 #include "zrkapi_testsessioncontext.h"
 
 namespace Tarnwell {
@@ -126,6 +127,24 @@ TEST_F(ServiceJobs, EndWhenTheDispatcherRefusesThem) {
     add('d', "//x");
     const std::string refused = " Job 0 for service //x cannot be submitted.";
     EXPECT_THAT(notes, ElementsAre("a Success", 'b' + refused, 'c' + refused, 'd' + refused));
+}
+
+TEST_F(ServiceJobs, LeaveTheNextOneItsTurnWhereTheyFindNoMemory) {
+    bool hasFailed = true;
+    for (int allocation = 1; hasFailed; ++allocation) {
+        ServiceJobQueue::Work work{{}, [this](const auto& job) { queue->complete(job, {}); }, nullptr, nullptr};
+        try {
+            const qor::FailingNew failing(allocation);
+            queue->addJob("//x", OPEN, std::move(work));
+            hasFailed = failing.hasFailed();
+        } catch (const std::bad_alloc&) {
+        }
+        context.settle();
+        add('a', "//x");
+        EXPECT_THAT(happened(), ElementsAre("a starts")) << allocation;
+        queue->complete(jobs['a'], {});
+        happened();
+    }
 }
 
 }  // namespace
