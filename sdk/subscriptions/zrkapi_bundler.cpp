@@ -42,8 +42,8 @@ Bundler::Bundler(std::shared_ptr<RequestProvider> provider, std::shared_ptr<qenb
     : d_sender(std::make_shared<Sender>(Sender{std::move(provider), std::move(factory), std::move(callbacks)})) {}
 
 int64_t Bundler::add(Kind kind, RequestContent content, const BatchKey& key) {
-    d_batches[key][kind].push_back({++d_lastId, std::move(content)});
-    return d_lastId;
+    d_batches[key][kind].push_back({nextId(), std::move(content)});
+    return ++d_lastId;
 }
 
 std::function<void()> Bundler::flush() {

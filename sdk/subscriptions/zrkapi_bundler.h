@@ -36,7 +36,9 @@ public:
     Bundler(std::shared_ptr<RequestProvider> provider, std::shared_ptr<qenbb::BlobBufferFactory> factory,
             ResultCallbacks callbacks);
 
-    int64_t add(Kind kind, RequestContent content, const BatchKey& key);  // the id of its result: 1, 2, 3 and so on
+    // Returns the id of its result: 1, 2, 3 and so on.
+    int64_t add(Kind kind, RequestContent content, const BatchKey& key);
+    int64_t nextId() const { return d_lastId + 1; }
 
     // Takes out what was added. The function encodes and sends it, once; it may outlive the bundler.
     [[nodiscard]] std::function<void()> flush();

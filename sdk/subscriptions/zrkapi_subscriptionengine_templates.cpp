@@ -56,10 +56,10 @@ void SubscriptionEngine::sendRecapRequests(std::span<const DataSetPtr> dataSets)
             };
         d_outbox.jobs.push_back([&context = d_context, &category = d_category, handle = dataSet->stream->handle,
                                  connection = *dataSet->connection, callback = std::move(callback)] {
-            const apimsg::RecapRequest request{{{handle, {}}}};
-            ZRK_LOG_TO(category, TRACE) << "Encoding and sending RecapRequest: " << qenat::printed(request)
-                                        << " to context: " << connection;
             const auto make = [&](RequestPart* packet) {
+                const apimsg::RecapRequest request{{{handle, {}}}};
+                ZRK_LOG_TO(category, TRACE) << "Encoding and sending RecapRequest: " << qenat::printed(request)
+                                            << " to context: " << connection;
                 if (RequestContentUtil::encode(packet, apimsg::MessageType::RECAP_REQUEST, request,
                                                context.blobBufferFactory.get())) {
                     return true;

@@ -92,8 +92,9 @@ void SubscriptionRequests::forEachGroup(Requests* requests, const std::function<
 
 void SubscriptionRequests::addToBundle(Request&& request, RequestContent content, Bundler::BatchKey* key) {
     key->connection = *request.connection;
-    const int64_t id = d_bundler.add(request.kind, std::move(content), *key);
-    d_underWay.emplace(id, std::move(request));
+    const Bundler::Kind kind = request.kind;
+    d_underWay.insert_or_assign(d_bundler.nextId(), std::move(request));  // before anything can leave unnoted
+    d_bundler.add(kind, std::move(content), *key);
 }
 
 std::optional<SubscriptionRequests::Request> SubscriptionRequests::take(int64_t id, const char* what,
