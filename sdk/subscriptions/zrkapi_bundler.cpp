@@ -47,9 +47,12 @@ int64_t Bundler::add(Kind kind, RequestContent content, const BatchKey& key) {
 }
 
 std::function<void()> Bundler::flush() {
-    return [sender = d_sender, batches = std::exchange(d_batches, {})]() mutable {
-        for (auto& [key, batch] : batches) sender->send(key, &batch);
+    const auto batches = std::make_shared<Batches>();
+    std::function<void()> send = [sender = d_sender, batches] {
+        for (auto& [key, batch] : *batches) sender->send(key, &batch);
     };
+    batches->swap(d_batches);  // when nothing can fail any more
+    return send;
 }
 
 }  // namespace Tarnwell

@@ -46,9 +46,10 @@ public:
 private:
     struct Sender;
     using Batch = std::array<std::vector<RequestContentEntry>, NUM_KINDS>;
+    using Batches = std::map<BatchKey, Batch>;
 
     const std::shared_ptr<const Sender> d_sender;
-    std::map<BatchKey, Batch> d_batches;
+    Batches d_batches;
     int64_t d_lastId = 0;
 };
 

@@ -103,8 +103,9 @@ void SubscriptionEngine::registerDataSet(const DataSetPtr& dataSet, const Stream
 
 void SubscriptionEngine::unregisterDataSet(const DataSetPtr& dataSet) {
     if (!dataSet->stream) return;
+    if (dataSet->isDelivered) d_reporter.endDelivery(*dataSet);
     d_streams.removeDataSet(dataSet);
-    if (std::exchange(dataSet->isDelivered, false)) d_reporter.endDelivery(*dataSet);
+    dataSet->isDelivered = false;
     dataSet->stream.reset();
 }
 
@@ -171,8 +172,11 @@ void SubscriptionEngine::deactivateDataSets(const SubscriptionInfo& subscription
 
 // ---- The end
 
+// What may find no memory comes first: so a call that has thrown can be repeated.
 void SubscriptionEngine::endSubscription(const SubscriptionPtr& subscription, const SubscriptionFailure& failure) {
     if (subscription->hasEnded()) return;
+    retire(subscription->dataSets);
+    SubscriptionOutbox::Remains& remains = d_outbox.remains.emplace_back();
     d_context.correlationRegistry->release(subscription->correlationId);
     if (subscription->snapshotContext) {
         ZRK_LOG_TO(d_category, DEBUG) << "Snapshot subscription is terminated for status CID: "
@@ -182,21 +186,23 @@ void SubscriptionEngine::endSubscription(const SubscriptionPtr& subscription, co
     } else {
         d_reporter.ended(*subscription, failure);
     }
-    removeSubscription(subscription);
+    removeSubscription(subscription, &remains);
 }
 
-void SubscriptionEngine::removeSubscription(SubscriptionPtr subscription) {
+void SubscriptionEngine::removeSubscription(SubscriptionPtr subscription, SubscriptionOutbox::Remains* remains) {
     d_subscriptions.erase(subscription);
     subscription->state = SubscriptionInfo::TERMINATED;
     subscription->pendingResubscriptions.clear();
-    retire(std::exchange(subscription->dataSets, {}));
-    d_outbox.remains.push_back({std::move(subscription->correlationId), std::move(subscription->identity),
-                                std::move(subscription->snapshotContext)});
+    subscription->dataSets.clear();
+    *remains = {std::move(subscription->correlationId), std::move(subscription->identity),
+                std::move(subscription->snapshotContext)};
 }
 
 void SubscriptionEngine::forget(const OwnedCorrelationId& id) {
     const auto found = d_subscriptions.find(id);
-    if (found != d_subscriptions.end() && (*found)->correlationId.isCopyOf(id)) removeSubscription(*found);
+    if (found == d_subscriptions.end() || !(*found)->correlationId.isCopyOf(id)) return;
+    retire((*found)->dataSets);
+    removeSubscription(*found, &d_outbox.remains.emplace_back());
 }
 
 void SubscriptionEngine::terminateOnConnectionDown(const SubscriptionPtr& subscription) {

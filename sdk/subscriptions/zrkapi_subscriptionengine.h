@@ -34,7 +34,7 @@ struct SubscriptionOutbox {
         Ref<UserHandleImpl> identity{};
         std::shared_ptr<SnapshotContext> snapshotContext{};
     };
-    std::vector<Remains> remains;
+    std::list<Remains> remains;
 };
 
 class SubscriptionEngine {
@@ -136,7 +136,7 @@ private:
                             OperationType operation);
 
     void endSubscription(const SubscriptionPtr& subscription, const SubscriptionFailure& failure);
-    void removeSubscription(SubscriptionPtr subscription);
+    void removeSubscription(SubscriptionPtr subscription, SubscriptionOutbox::Remains* remains);
     void terminateOnConnectionDown(const SubscriptionPtr& subscription);
     void cancelSubscription(const SubscriptionPtr& subscription);
     Subscriptions allSubscriptions() const;

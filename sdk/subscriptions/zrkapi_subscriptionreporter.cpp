@@ -260,7 +260,8 @@ Ref<MessageImpl> SubscriptionReporter::createTemplateMessage(AdminMessageType ty
 // ---- Events
 
 void SubscriptionReporter::changeDelivery(const DataSetInfo& dataSet, bool isAdded) {
-    d_deliveryChanges.push_back({{dataSet.stream->id, *dataSet.connection}, dataSet.tickDeliveryInfo(), isAdded});
+    if (!d_deliveryChanges) d_deliveryChanges = std::make_shared<std::vector<DeliveryChange>>();
+    d_deliveryChanges->push_back({{dataSet.stream->id, *dataSet.connection}, dataSet.tickDeliveryInfo(), isAdded});
 }
 
 void SubscriptionReporter::addStatus(const Ref<MessageImpl>& message) {
@@ -278,25 +279,27 @@ void SubscriptionReporter::addAdmin(const Ref<MessageImpl>& message) {
 
 void SubscriptionReporter::publish() {
     d_addresses.clear();
-    Job changeTable;
-    if (!d_deliveryChanges.empty()) {
+    if (d_deliveryChanges) {
         // The event mustn't keep the table, with the ids of all subscriptions: an application may keep the event.
-        changeTable = [weakDelivery = std::weak_ptr(d_delivery), changes = std::exchange(d_deliveryChanges, {})] {
+        Job changeTable = [weakDelivery = std::weak_ptr(d_delivery), changes = d_deliveryChanges] {
             const auto delivery = weakDelivery.lock();
             if (!delivery) return;
-            for (const auto& [stream, record, isAdded] : changes) {
+            for (const auto& [stream, record, isAdded] : *changes) {
                 isAdded ? delivery->table.add(stream, record) : delivery->table.remove(stream, record.dataSetId);
             }
         };
+        Ref<EventImpl> internal;
+        if (d_statusEvent) {
+            d_statusEvent->addCallback(std::move(changeTable));
+        } else {
+            std::vector<Job> callbacks;
+            callbacks.push_back(std::move(changeTable));
+            internal = make<SimpleEventInternal>(std::move(callbacks));
+        }
+        d_deliveryChanges = nullptr;  // their ids go with the event, without a lock
+        if (internal) d_publisher(std::move(internal));
     }
-    if (d_statusEvent) {
-        d_statusEvent->addCallback(std::move(changeTable));
-        d_publisher(std::exchange(d_statusEvent, nullptr));
-    } else if (changeTable) {
-        std::vector<Job> callbacks;
-        callbacks.push_back(std::move(changeTable));
-        d_publisher(make<SimpleEventInternal>(std::move(callbacks)));
-    }
+    if (d_statusEvent) d_publisher(std::exchange(d_statusEvent, nullptr));
     publishAdmin();
 }
 

@@ -106,9 +106,9 @@ private:
     const qutl::CategoryHolder& d_category;
     std::list<Job>& d_jobs;
 
-    Ref<SimpleEventList> d_statusEvent, d_adminEvent;  // null without a message
-    std::vector<DeliveryChange> d_deliveryChanges;
-    std::map<ConnectionContext, SharedText> d_addresses;  // for the messages of one step
+    Ref<SimpleEventList> d_statusEvent, d_adminEvent;                // null without a message
+    std::shared_ptr<std::vector<DeliveryChange>> d_deliveryChanges;  // null without one
+    std::map<ConnectionContext, SharedText> d_addresses;             // for the messages of one step
 };
 
 }  // namespace Tarnwell

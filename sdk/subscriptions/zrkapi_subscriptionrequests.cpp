@@ -97,6 +97,12 @@ void SubscriptionRequests::addToBundle(Request&& request, RequestContent content
     d_bundler.add(kind, std::move(content), *key);
 }
 
+void SubscriptionRequests::flushBundle() {
+    std::list<std::function<void()>> job(1);  // its place comes first, so that no request is lost for lack of memory
+    job.front() = d_bundler.flush();
+    d_jobs.splice(d_jobs.end(), job);
+}
+
 std::optional<SubscriptionRequests::Request> SubscriptionRequests::take(int64_t id, const char* what,
                                                                         int severityIfUnknown) {
     if (auto node = d_underWay.extract(id)) return std::move(node.mapped());
@@ -405,7 +411,8 @@ void SubscriptionRequests::close(const ConnectionContext& connection, int64_t ha
 }
 
 void SubscriptionRequests::sendCloses() {
-    for (auto& [where, handles] : std::exchange(d_closes, {})) {
+    for (; !d_closes.empty(); d_closes.erase(d_closes.begin())) {
+        auto& [where, handles] = *d_closes.begin();
         const ConnectionContext& connection = where.first;
         if (!d_context.platformProxy->isConnected(connection)) continue;
 
@@ -417,7 +424,7 @@ void SubscriptionRequests::sendCloses() {
         if (handles.empty()) continue;
 
         if (where.second == AS_THE_SERVER_PREFERS && d_settings.pointOfPresenceIdMap->findId(connection)) {
-            sendCloseRequests(std::move(handles), connection);
+            sendCloseRequests(handles, connection);
             continue;
         }
         for (const int64_t handle : handles) d_bundler.add(Bundler::DESUBSCRIPTION, {.handle = handle}, {connection});

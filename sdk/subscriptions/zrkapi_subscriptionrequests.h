@@ -105,7 +105,7 @@ private:
     // Those with the same kind, operation, service, identity, label and choices, in the order of their topics.
     static void forEachGroup(Requests* requests, const std::function<void(Group, Bundler::BatchKey)>& send);
     void addToBundle(Request&& request, RequestContent content, Bundler::BatchKey* key);
-    void flushBundle() { d_jobs.push_back(d_bundler.flush()); }
+    void flushBundle();
 
     std::optional<ConnectionContext> connectionForService(const ServiceImpl& service,
                                                           const UserHandleImpl* identity) const;
