@@ -317,6 +317,7 @@ TEST_F(ClusterOfThree, isServedByAnInstanceThatHasLeftWhereThereIsNoOther) {
 }
 
 TEST_F(ClusterOfThree, isNotLostWithAnInstanceThatLeavesItAndComesBackAlone) {
+    clusterOf(first).announcePort(1);  // nobody is there, so that only the program's own address leads back to it
     Session other(Options(first.port()).reconnecting());
     ASSERT_OK(zrkapi_Session_start(other));
     other.next(5);
