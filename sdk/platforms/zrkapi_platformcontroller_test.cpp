@@ -335,6 +335,22 @@ TEST(PlatformController, prefersAConnectionToAnAnnouncedAddress) {
     EXPECT_EQ(simulation.resume(5), "0 up 0, 0 started 0, 0 failed 1, 1 failed 2, 3 up 1");
 }
 
+TEST(PlatformController, needsNoSecondConnectionToAnInstanceThatHasLeft) {
+    Simulation simulation({"C", "FC", "C"}, true, 1, Simulation::NEVER, 2);
+    for (const int platformId : {0, 1}) {
+        simulation.transport(platformId).properties["CLUSTER_INSTANCE_ID"] = platformId == 0 ? "a" : "b";
+    }
+    simulation.run(1);
+    simulation.controller().addEndpoint(0, {"b", "10.0.0.1", 1});
+    simulation.transport(2).properties["CLUSTER_INSTANCE_ID"] = "b";
+    simulation.resume(2);
+    simulation.controller().removeEndpoint("b");
+    EXPECT_EQ(simulation.resume(), "0 up 0, 0 started 0, 0 failed 1, 1 up 2");
+    simulation.transport(2).report(PlatformTransport::TERMINATED);
+    EXPECT_EQ(simulation.resume(), "0 up 0, 0 started 0, 0 failed 1, 1 up 2, 3 down 2, 3 up 1");
+    EXPECT_THAT(simulation.pointsOfPresence(), ElementsAre("a", "b"));
+}
+
 // Whatever a cluster service has told of them.
 TEST(PlatformController, triesAllConfiguredServersWhenItHasNoConnection) {
     Simulation simulation({"C", "C"}, true, 1, Simulation::NEVER, 1);
