@@ -58,7 +58,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         others->publisher = publisher;
         return others;
     };
-    const auto handler = ClusterServiceHandler::create(scene.context, {1, domains, others, makeSubscriptionManager});
+    const auto handler = ClusterServiceHandler::create(
+        scene.context, {1, domains, others, makeSubscriptionManager, std::chrono::seconds(5)});
     handler->connectionUp(scene.connection);
 
     const TickDeliveryInfo record{others->id, scene.service};

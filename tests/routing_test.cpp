@@ -398,6 +398,16 @@ TEST(ClusterService, neverHoldsUpAStartByBadAnswers) {
     }
 }
 
+TEST(ClusterService, neverHoldsUpAStartBySilence) {
+    Server server(Cluster::instance("p1"));
+    server.hold({.serviceCode = Metadata::CODE});
+    Options options(server.port());
+    zrkapi_SessionOptions_setConnectTimeout(options, 300);
+    zrkapi_SessionOptions_setNumStartAttempts(options.reconnecting(), 1000);
+    Session session(options);
+    EXPECT_OK(zrkapi_Session_start(session));
+}
+
 TEST_F(ClusterOfThree, letsASessionStopWhileItsServiceIsBeingOpened) {
     first.hold({.serviceCode = Metadata::CODE});
     ASSERT_OK(zrkapi_Session_startAsync(session));

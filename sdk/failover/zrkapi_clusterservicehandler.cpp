@@ -77,7 +77,8 @@ ClusterServiceHandler::ClusterServiceHandler(const SessionContext& context, cons
     : d_context(context),
       d_numConfiguredServers(settings.numConfiguredServers),
       d_domains(settings.routingDomainManager),
-      d_platformController(settings.platformController) {
+      d_platformController(settings.platformController),
+      d_infoTimeout(settings.infoTimeout) {
     LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.clusterServiceHandler", context.sessionId);
 }
 
@@ -123,7 +124,17 @@ void ClusterServiceHandler::subscribe(const EndpointKey& endpoint, int numSilent
                                                    << " (the correlation ID for this subscription is " << id << ")");
     SubscriptionListImpl list;
     list.entries.push_back({.id = id, .subscription = "//zrk/apiclstr/cluster_update", .terminatesOnFailover = true});
-    if (d_subscriptionManager->subscribe(list, endpoint.connection) != 0) onFailure(id);
+    if (d_subscriptionManager->subscribe(list, endpoint.connection) != 0) return onFailure(id);
+    limitDiscovery(endpoint.connection);
+}
+
+// The server may never tell of its cluster. If it has by then, the controller knows better, and this changes nothing.
+void ClusterServiceHandler::limitDiscovery(const ConnectionContext& connection) {
+    qenmt::TimerEventScheduler& scheduler = *d_context.timerScheduler;
+    const auto onTimeout = [weak = std::weak_ptr(d_platformController), connection] {
+        if (const auto controller = weak.lock()) controller->isolatedSuccess(connection);
+    };
+    if (scheduler.scheduleEvent(scheduler.now() + d_infoTimeout, onTimeout) == -1) onTimeout();
 }
 
 std::optional<EndpointKey> ClusterServiceHandler::findUpdater(const OwnedCorrelationId& id) {

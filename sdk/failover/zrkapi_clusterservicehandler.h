@@ -40,6 +40,7 @@ public:
         std::shared_ptr<IPlatformController> platformController;
         // Is given the publisher for all its events, which the handler reads on the internal dispatcher.
         std::function<std::shared_ptr<ISubscriptionManager>(const EventPublisher&)> makeSubscriptionManager;
+        std::chrono::milliseconds infoTimeout;  // so long the session's start waits for a server to tell of its cluster
     };
 
     static std::shared_ptr<ClusterServiceHandler> create(const SessionContext& context, const Settings& settings);
@@ -65,6 +66,7 @@ private:
     ClusterServiceHandler(const SessionContext& context, const Settings& settings);
 
     void subscribe(const EndpointKey& endpoint, int numSilentBefore = 0);
+    void limitDiscovery(const ConnectionContext& connection);
     void handleSubscriptionEvent(EventImpl& event);
     void handleStatus(MessageImpl& message);
     void handleData(MessageImpl& message);
@@ -89,6 +91,7 @@ private:
     const int d_numConfiguredServers;
     const std::shared_ptr<RoutingDomainManager> d_domains;
     const std::shared_ptr<IPlatformController> d_platformController;
+    const std::chrono::milliseconds d_infoTimeout;
     std::shared_ptr<ISubscriptionManager> d_subscriptionManager;
     qutl::ObjectCategory d_category;
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "qenmt_testtimesource.h"
 #include "zrkapi_fieldimpl.h"
 #include "zrkapi_simpleeventlist.h"
 #include "zrkapi_testschema.h"
@@ -43,6 +44,8 @@ struct Recorder : ClusterServiceHandler::IPlatformController, ClusterServiceHand
     int subscribeResult = 0;
 };
 
+constexpr std::chrono::seconds INFO_TIMEOUT{5};
+
 // What is null is missing.
 struct Instance {
     const char *id, *ipaddress = "10.0.0.1", *port = "8194";
@@ -55,7 +58,7 @@ struct ClusterHandler : testing::Test {
             publisher = given;
             return recorder;
         };
-        handler = ClusterServiceHandler::create(context, {1, domains, recorder, makeSubscriptionManager});
+        handler = ClusterServiceHandler::create(context, {1, domains, recorder, makeSubscriptionManager, INFO_TIMEOUT});
     }
 
     // Platform 0 is the instance p0, and so on.
@@ -217,6 +220,18 @@ TEST_F(ClusterHandler, letsTheSessionStartWithoutASubscription) {
     recorder->subscribeResult = -1;
     connect(1);
     EXPECT_THAT(calls(), ElementsAre("subscribe 1", "isolated 1"));
+}
+
+TEST_F(ClusterHandler, letsTheSessionStartWhenNoInfoComesInTime) {
+    qenmt::TestTimeSource time(context.timerScheduler->dispatcher());
+    ASSERT_EQ(context.timerScheduler->start(), 0);
+    connect(0);
+    time.advanceTimeAndWait(INFO_TIMEOUT - std::chrono::milliseconds(1));
+    EXPECT_THAT(calls(), ElementsAre("subscribe 0"));
+    time.advanceTimeAndWait(std::chrono::milliseconds(1));
+    EXPECT_THAT(calls(), ElementsAre("isolated 0"));
+    EXPECT_THAT(data("ClusterInfo", "C", {{"instances", {{"p1"}}}}),
+                ElementsAre("add 0 p1|10.0.0.1:8194", "cluster 0"));
 }
 
 TEST_F(ClusterHandler, movesTheSubscriptionWhenItEnds) {

@@ -79,7 +79,8 @@ SessionParts::SessionParts(SessionContext context, const SessionParametersImpl& 
     d_clusterServiceHandler =
         ClusterServiceHandler::create(d_context, {static_cast<int>(options.serverAddresses.size()), domains,
                                                   ClusterAdapters::platformController(d_platformController),
-                                                  ClusterAdapters::subscriptionManager(d_context, subscriptions)});
+                                                  ClusterAdapters::subscriptionManager(d_context, subscriptions),
+                                                  std::chrono::milliseconds(options.connectTimeout)});
     d_connectionController->addServiceCodes(BUILT_IN_SERVICE_CODES);
 }
 
