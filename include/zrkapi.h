@@ -1313,7 +1313,7 @@ int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession
  * - ZRKAPI_ERROR_UNKNOWN, with the reason under ZRKAPI_ERROR_ILLEGAL_ARG: a recap is refused, as nobody waits for it or
  *   its fragments come in a wrong order. Nothing has left.
  * A recap that hasn't left can be published again under its id. A contribution that can't be encoded is refused as
- * zrkapi_Session_sendRequest does it. */
+ * zrkapi_Session_sendRequest does it, and one that is too large with ZRKAPI_ERROR_IO_ERROR. */
 int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event* event);
 
 /* Answers a request that came in a REQUEST event. A partial response, 1, lets more follow; 0 ends the request. Waits

@@ -34,13 +34,25 @@ void Contributor::stop(bool isAsync) {
 }
 
 int Contributor::contribute(std::unique_ptr<RequestImpl> request) {
-    RequestParts parts;
-    const int refusal = d_encodeRequest(&parts, *request);
+    int64_t numBytes = 0;
+    const int refusal = measure(&numBytes, *request);
     LockGuard guard(d_mutex);
     if (d_isStopping) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session Not Started");
     if (refusal != 0) return refusal;
-    d_queue.push_back(std::move(request));
+    d_queue.push_back({std::move(request), numBytes});
     d_changed.signal();  // nobody else waits before the stop
+    return 0;
+}
+
+int Contributor::measure(int64_t* numBytes, const RequestImpl& request) const {
+    RequestParts parts;
+    if (const int rc = d_encodeRequest(&parts, request)) return rc;
+    for (const RequestPart& part : parts) {
+        if (isTooLarge(part.payload, d_category)) {
+            return fail(ZRKAPI_ERROR_IO_ERROR, "Message is too large to send.");
+        }
+        *numBytes += part.payload.length();
+    }
     return 0;
 }
 
@@ -52,8 +64,11 @@ bool Contributor::isBusy() const {
 void Contributor::run() {
     for (Batch batch; takeBatch(&batch); batch.clear()) {
         for (auto first = batch.begin(); first != batch.end();) {
-            const auto isOther = [&](const auto& request) { return &request->operation() != &(*first)->operation(); };
-            const auto end = std::find_if(first, batch.end(), isOther);
+            int64_t numBytes = first->numBytes;
+            const auto end = std::find_if(first + 1, batch.end(), [&](const Contribution& next) {
+                numBytes += next.numBytes;  // a little more than one packet needs for both
+                return &next.request->operation() != &first->request->operation() || numBytes > MAX_PAYLOAD_LENGTH;
+            });
             send({first, end});
             first = end;
         }
@@ -74,14 +89,14 @@ bool Contributor::takeBatch(Batch* batch) {
     return d_hasBatch = !batch->empty();
 }
 
-void Contributor::send(std::span<const std::unique_ptr<RequestImpl>> alike) {
+void Contributor::send(std::span<const Contribution> alike) {
     while (d_answers->tryNextEvent()) {  // a purge would cancel those that aren't answered yet
     }
     ZRK_LOG_TO(d_category, TRACE) << "Sending contribution event containing " << alike.size() << " user events.";
     const int rc = exported([&] {
-        const RequestImpl& merged = *alike.front();
+        const RequestImpl& merged = *alike.front().request;
         FieldImpl& events = ContributionPublishEvent::eventsElement(merged);
-        for (const auto& request : alike.subspan(1)) {
+        for (const auto& [request, numBytes] : alike.subspan(1)) {
             if (int failure = events.moveValuesFrom(&ContributionPublishEvent::eventsElement(*request))) return failure;
         }
         return d_sendRequest(merged, CorrelationIdUtil::generate(), merged.service()->registration().identity,

@@ -1,5 +1,5 @@
 // Sends a provider's contributions, in their order and on a thread of its own. Those of one kind that have come while
-// it was busy travel as one request. What the network answers is dropped.
+// it was busy travel as one request, as far as a packet holds them. What the network answers is dropped.
 #pragma once
 
 #include <atomic>
@@ -35,19 +35,24 @@ public:
     // For good, after all that it has accepted is sent. Without isAsync it waits for that.
     void stop(bool isAsync);
 
-    // Of a contribution event. 0; or a code and the last error: when it is stopping, or the request can't be
-    // encoded.
+    // Of a contribution event. 0; or a code and the last error: when it is stopping, or the request could never be
+    // sent.
     [[nodiscard]] int contribute(std::unique_ptr<RequestImpl> request);
 
     bool isBusy() const;                           // whether the sending function hasn't had all of them yet
     int numLosses() const { return d_numLosses; }  // how often it has refused
 
 private:
-    using Batch = std::vector<std::unique_ptr<RequestImpl>>;
+    struct Contribution {
+        std::unique_ptr<RequestImpl> request;
+        int64_t numBytes;  // of its packets
+    };
+    using Batch = std::vector<Contribution>;
 
     void run();
     bool takeBatch(Batch* batch);
-    void send(std::span<const std::unique_ptr<RequestImpl>> alike);
+    int measure(int64_t* numBytes, const RequestImpl& request) const;
+    void send(std::span<const Contribution> alike);
 
     const EncodeRequest d_encodeRequest;
     const SendRequest d_sendRequest;
@@ -57,7 +62,7 @@ private:
 
     mutable qormt::Mutex d_mutex;
     qormt::Condition d_changed;
-    std::deque<std::unique_ptr<RequestImpl>> d_queue GUARDED_BY(d_mutex);
+    std::deque<Contribution> d_queue GUARDED_BY(d_mutex);
     bool d_hasBatch GUARDED_BY(d_mutex) = false;
     bool d_isStopping GUARDED_BY(d_mutex) = false;
     bool d_isRunning GUARDED_BY(d_mutex) = false;

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "qenbb_blobutil.h"
 #include "qormt_latch.h"
 #include "qutl_testobserver.h"
 #include "zrkapi_loggingutil.h"
@@ -87,6 +88,22 @@ TEST_F(Contributions, travelThirtyTwoToARequestAndCancelNoEarlierOne) {
     EXPECT_EQ(numCancelled, 0);
     answers->purge();
     EXPECT_EQ(numCancelled, 2);
+}
+
+TEST_F(Contributions, shareARequestAsFarAsAPacketHoldsThem) {
+    size_t numBytes = 0;
+    onEncode = [&](RequestParts* parts) {
+        parts->add().payload = qenbb::BlobUtil::copyOf(std::string(numBytes, 'x'));
+        return 0;
+    };
+    for (const size_t numMegabytes : {4, 4, 4, 11, 1, 1}) {
+        numBytes = numMegabytes << 20;
+        ASSERT_EQ(contribute(makeEvent("Levels")), 0);
+    }
+    numBytes = 12 << 20;
+    EXPECT_TRUE(failsWith(contribute(makeEvent("Levels")), ZRKAPI_ERROR_IO_ERROR, "Message is too large to send."));
+    sendAll();
+    EXPECT_THAT(sizes, ElementsAre(2, 1, 1, 2));
 }
 
 TEST_F(Contributions, areSentOrLoggedOnceAcceptedAndRefusedAfterAStop) {
