@@ -30,10 +30,10 @@ Client::Client(Stage* stage)
 
 std::unique_ptr<kit::Options> Client::makeOptions() {
     const Network& network = d_stage.network();
-    const int first = below(2);
-    auto made = std::make_unique<kit::Options>(network.port(first), network.road());
+    const std::vector<int> ports = network.ports();
+    auto made = std::make_unique<kit::Options>(ports[0], network.road());
     kit::Options& options = *made;
-    if (!oneIn(4)) options.setServer(network.port(1 - first), 1);
+    for (int i = 1; i < std::ssize(ports); ++i) options.setServer(ports[i], i);
     if (!oneIn(4)) zrkapi_SessionOptions_setNumStartAttempts(options.reconnecting(), anyOf({2, INT_MAX}));
     if (oneIn(4)) {
         zrkapi_SessionOptions_setDefaultKeepAliveInactivityTime(options, 250);

@@ -74,6 +74,11 @@ void recoverServer(Server& server) {
     for (const int code : CODES) server.subject<Routes>().up(code);
 }
 
+void blockEither(Server& server, int secondPort) {
+    for (const int port : {server.port(), secondPort}) server.unblock(port);
+    server.block(anyOf({server.port(), secondPort}));
+}
+
 void troubleConnection(Server& server) {
     const std::vector<Peer> peers = server.peers();
     if (peers.empty()) return;
@@ -104,10 +109,23 @@ Network::Network(bool isClustered, kit::Road road) : d_isClustered(isClustered),
         settings.tls = kit::serverSettings(road).tls;
         settings.recordsPackets = false;
         d_servers[i] = std::make_unique<Server>(settings);
+        d_secondPorts[i] = d_servers[i]->addPort();
         d_servers[i]->subject<StampedQuotes>();
         failRequestsWithoutProvider(*d_servers[i]);
         if (isClustered) d_servers[i]->subject<Cluster>().join(CLUSTER);
     }
+}
+
+std::vector<int> Network::ports() const {
+    std::vector<int> ports;
+    const int first = below(2);
+    for (const int i : {first, 1 - first}) {
+        if (i != first && oneIn(4)) break;
+        for (const int port : {d_servers[i]->port(), d_secondPorts[i]}) {
+            ports.insert(ports.begin() + below(ports.size() + 1), port);
+        }
+    }
+    return ports;
 }
 
 void Network::tick() {
@@ -117,9 +135,10 @@ void Network::tick() {
 }
 
 void Network::misbehave() {
-    Server& server = *d_servers[below(d_servers.size())];
+    const int number = below(d_servers.size());
+    Server& server = *d_servers[number];
     run([&] {
-        switch (below(18)) {
+        switch (below(19)) {
             case 0:
                 return oneIn(2) ? server.drop()
                                 : server.behave({anyOf({Behaviour::GONE, Behaviour::SILENT}), below(6)});
@@ -139,6 +158,8 @@ void Network::misbehave() {
                 if (oneIn(2)) return server.subject<Authorization>().revoke("bob");
                 return server.subject<Authorization>().entitle("ann", {100, 101 + below(3)});
             case 10:
+                return blockEither(server, d_secondPorts[number]);
+            case 11:
                 if (!d_isClustered) return server.subject<Providers>().refuse(Providers::QUOTES_CODE);
                 return oneIn(3) ? server.subject<Cluster>().leave() : server.subject<Cluster>().join(CLUSTER);
             default:
@@ -149,6 +170,12 @@ void Network::misbehave() {
 
 void Network::recover() {
     for (const auto& server : d_servers) recoverServer(*server);
+}
+
+void Network::maintain() {
+    run([&] {
+        for (size_t i = 0; i < d_servers.size(); ++i) blockEither(*d_servers[i], d_secondPorts[i]);
+    });
 }
 
 }  // namespace Tarnwell::stress

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "kit_options.h"
 #include "network_server.h"
@@ -28,13 +29,15 @@ class Network {
 public:
     Network(bool isClustered, kit::Road road);
 
-    int port(int server) const { return d_servers[server]->port(); }
+    // Of one server or both, in any order. Two ports lead to each server, of which one may be blocked at any time.
+    std::vector<int> ports() const;
     kit::Road road() const { return d_road; }
 
     void tick();  // once in every stream of the servers' own
 
     void misbehave();  // in one way, or no longer
-    void recover();    // from everything
+    void recover();    // from everything that keeps clients away
+    void maintain();   // as an operator does when all is calm
 
     // Tells the ticks from now on from those that are under way.
     int epoch() const { return d_epoch.load(std::memory_order_relaxed); }
@@ -44,6 +47,7 @@ private:
     const bool d_isClustered;
     const kit::Road d_road;
     std::array<std::unique_ptr<network::Server>, 2> d_servers;
+    std::array<int, 2> d_secondPorts;  // of the servers
     std::atomic<int> d_epoch = 0;
 };
 

@@ -30,6 +30,8 @@ int Round::play(std::chrono::milliseconds stormTime, Tally* tally) {
         for (int seat = 0; seat < NUM_SEATS; ++seat) threads.push_back(repeat([=, this] { attend(seat); }));
         storm(stormTime);
         awaitCalm();
+        d_network.maintain();
+        awaitCalm();
     }
     for (const auto& client : d_clients) dismiss(*client);
     WATCHED(zrkapi_EventDispatcher_destroy(d_dispatcher));
