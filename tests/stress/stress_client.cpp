@@ -34,7 +34,10 @@ std::unique_ptr<kit::Options> Client::makeOptions() {
     auto made = std::make_unique<kit::Options>(ports[0], network.road());
     kit::Options& options = *made;
     for (int i = 1; i < std::ssize(ports); ++i) options.setServer(ports[i], i);
-    if (!oneIn(4)) zrkapi_SessionOptions_setNumStartAttempts(options.reconnecting(), anyOf({2, INT_MAX}));
+    if (!oneIn(4)) {
+        d_isTireless = oneIn(2);
+        zrkapi_SessionOptions_setNumStartAttempts(options.reconnecting(), d_isTireless ? INT_MAX : 2);
+    }
     if (oneIn(4)) {
         zrkapi_SessionOptions_setDefaultKeepAliveInactivityTime(options, 250);
         zrkapi_SessionOptions_setDefaultKeepAliveResponseTimeout(options, 250);
@@ -66,6 +69,7 @@ void Client::destroy() {
         const std::lock_guard lock(d_managerMutex);
         d_mayManagerCall = false;
     }
+    d_isStopped = true;
     destroySession();
     d_existence = std::ranges::count(t_handling, this) > 0 ? DESTROYED_BY_HANDLER : DESTROYED;
     if (d_existence == DESTROYED && d_numHandlers > 0) fail("A handler still runs after destroy has returned");
@@ -119,7 +123,10 @@ void Client::take(const kit::Event& event) {
         if (d_hasEnded) fail("A message after the session's last: " + message.text());
         d_ledger.check(message);
         if (message == "SessionStarted") d_isStarted = true;
-        if (message == "SessionTerminated" || message == "SessionStartupFailure") d_hasEnded = true;
+        if (message == "SessionTerminated" || message == "SessionStartupFailure") {
+            if (d_isTireless && !d_isStopped) d_ledger.failWithStory("A session gives up that may try for ever");
+            d_hasEnded = true;
+        }
         if (d_existence == ALIVE) answer(message);
     }
     const int rarity = event.type() == ZRKAPI_EVENTTYPE_SUBSCRIPTION_DATA ? 30 : 4;

@@ -98,7 +98,8 @@ private:
     void purge();
 
     const Delivery d_delivery;
-    const int d_meanNumActs;  // of its life
+    const int d_meanNumActs;    // of its life
+    bool d_isTireless = false;  // only the program ends it
     std::array<std::shared_ptr<zrkapi_Identity>, 2> d_identities;
 
     std::mutex d_waitingMutex;

@@ -223,6 +223,11 @@ void Ledger::addTo(Tally* tally) const {
     for (const auto& [type, count] : d_tally) (*tally)[type] += count;
 }
 
+void Ledger::failWithStory(const std::string& finding) const {
+    const std::lock_guard lock(d_mutex);
+    fail(finding + storyOf(NOBODY));
+}
+
 std::string Ledger::storyOf(int number) const {
     std::string story;
     for (const auto& [whose, line] : d_diary) {

@@ -53,6 +53,7 @@ public:
     bool hasOpen(Kind kind, int subject) const;
     std::string whatIsMissing(int epoch) const;  // an outcome, or a tick of this epoch; empty for nothing
     void addTo(Tally* tally) const;
+    [[noreturn]] void failWithStory(const std::string& finding) const;  // of the session
     int numCopiesOfIds() const { return d_numCopies; }
 
 private:

@@ -79,6 +79,17 @@ void blockEither(Server& server, int secondPort) {
     server.block(anyOf({server.port(), secondPort}));
 }
 
+// An instance may leave its cluster before, and come back as another one.
+void restart(Server& server) {
+    static int numRenamed = 0;
+    const std::string id = server.settings().instanceId;
+    if (id.empty()) return server.restart(id);
+    Cluster& cluster = server.subject<Cluster>();
+    if (!oneIn(3)) cluster.leave();
+    server.restart(oneIn(2) ? id : "renamed" + std::to_string(++numRenamed));
+    cluster.join(CLUSTER);
+}
+
 void troubleConnection(Server& server) {
     const std::vector<Peer> peers = server.peers();
     if (peers.empty()) return;
@@ -92,7 +103,10 @@ void troubleStream(Server& server, bool isClustered) {
     if (open.empty()) return;
     const Stream& stream = open[below(open.size())];
     if (!isClustered || oneIn(3)) return streams.lose(stream);
-    oneIn(2) ? streams.reroute(stream, anyOf<std::optional<std::string>>({"0", "1", {}})) : streams.reresolve(stream);
+    const std::vector<Server*> servers = Server::all();
+    const std::string anyInstance = servers[below(servers.size())]->settings().instanceId;
+    oneIn(2) ? streams.reroute(stream, anyOf<std::optional<std::string>>({anyInstance, {}}))
+             : streams.reresolve(stream);
 }
 
 }  // namespace
@@ -138,7 +152,7 @@ void Network::misbehave() {
     const int number = below(d_servers.size());
     Server& server = *d_servers[number];
     run([&] {
-        switch (below(19)) {
+        switch (below(20)) {
             case 0:
                 return oneIn(2) ? server.drop()
                                 : server.behave({anyOf({Behaviour::GONE, Behaviour::SILENT}), below(6)});
@@ -160,6 +174,8 @@ void Network::misbehave() {
             case 10:
                 return blockEither(server, d_secondPorts[number]);
             case 11:
+                return restart(server);
+            case 12:
                 if (!d_isClustered) return server.subject<Providers>().refuse(Providers::QUOTES_CODE);
                 return oneIn(3) ? server.subject<Cluster>().leave() : server.subject<Cluster>().join(CLUSTER);
             default:
@@ -174,7 +190,10 @@ void Network::recover() {
 
 void Network::maintain() {
     run([&] {
-        for (size_t i = 0; i < d_servers.size(); ++i) blockEither(*d_servers[i], d_secondPorts[i]);
+        for (size_t i = 0; i < d_servers.size(); ++i) {
+            restart(*d_servers[i]);
+            blockEither(*d_servers[i], d_secondPorts[i]);
+        }
     });
 }
 
