@@ -16,6 +16,7 @@ using namespace network;
 
 constexpr const char* OWN_PREFIX = "//zrk/mktdata/stamped/";
 constexpr const char* CLUSTER = "both";
+constexpr int NOBODYS_PORT = 1;
 constexpr int CODES[] = {MarketData::CODE, ReferenceData::ECHO_CODE, Providers::QUOTES_CODE, Providers::HISTORY_CODE,
                          Metadata::CODE};
 
@@ -118,6 +119,7 @@ std::string topicNamed(int number) {
 int numberOfTopic(const std::string& topic) { return std::stoi(topic.substr(topic.rfind('/') + 1)); }
 
 Network::Network(bool isClustered, kit::Road road) : d_isClustered(isClustered), d_road(road) {
+    const bool isBehindTunnel = oneIn(2);  // then only the program knows addresses that lead to the servers
     for (size_t i = 0; i < d_servers.size(); ++i) {
         Settings settings = isClustered ? Cluster::instance(std::to_string(i)) : Settings();
         settings.tls = kit::serverSettings(road).tls;
@@ -126,7 +128,10 @@ Network::Network(bool isClustered, kit::Road road) : d_isClustered(isClustered),
         d_secondPorts[i] = d_servers[i]->addPort();
         d_servers[i]->subject<StampedQuotes>();
         failRequestsWithoutProvider(*d_servers[i]);
-        if (isClustered) d_servers[i]->subject<Cluster>().join(CLUSTER);
+        if (!isClustered) continue;
+        Cluster& cluster = d_servers[i]->subject<Cluster>();
+        if (isBehindTunnel) cluster.announcePort(NOBODYS_PORT);
+        cluster.join(CLUSTER);
     }
 }
 
