@@ -68,6 +68,15 @@ void failRequestsWithoutProvider(Server& server) {
     server.serve({MessageType::REQUEST, Providers::HISTORY_CODE, Filter::ANY, hasNoProvider}, failWith(0));
 }
 
+// Now and then, also when all is calm: as if something behind the server had taken too long.
+void failSomeSubscriptions(Server& server) {
+    const auto isUnlucky = [](const Packet&) { return oneIn(20); };
+    for (const int type : {MessageType::SUBSCRIPTION_REQUEST, MessageType::RESOLVEANDROUTE_REQUEST,
+                           MessageType::ROUTE_REQUEST, MessageType::OPEN_REQUEST}) {
+        server.serve({type, Filter::ANY, Filter::ANY, isUnlucky}, failWith(Packet::BACKEND_TIMEOUT));
+    }
+}
+
 void recoverServer(Server& server) {
     server.behave({});
     server.release();
@@ -128,6 +137,7 @@ Network::Network(bool isClustered, kit::Road road) : d_isClustered(isClustered),
         d_secondPorts[i] = d_servers[i]->addPort();
         d_servers[i]->subject<StampedQuotes>();
         failRequestsWithoutProvider(*d_servers[i]);
+        failSomeSubscriptions(*d_servers[i]);
         if (!isClustered) continue;
         Cluster& cluster = d_servers[i]->subject<Cluster>();
         if (isBehindTunnel) cluster.announcePort(NOBODYS_PORT);
