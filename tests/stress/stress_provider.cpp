@@ -142,14 +142,20 @@ void Provider::publish(int number, bool isRecap, const zrkapi_CorrelationId* rec
     if (!feed.topic) return;
     unlessRefused([&] {
         const kit::Formatter event(zrkapi_Topic_service(feed.topic));
+        bool isFlawed = false;
         int64_t sequence = feed.sequence;
         for (int count = isRecap ? 1 : anyOf({1, 5}); count > 0; --count) {
+            if (oneIn(10)) {
+                event.message("Book", feed.topic).push("levels").pushItem().pop().pop();  // of a level without a price
+                isFlawed = true;
+            }
             isRecap ? event.recap(feed.topic, recapId) : event.message("Quote", feed.topic);
             event.set("bid", int64_t{number}).set("ask", int64_t{feed.stream});
             event.set("last", int64_t{d_stage.network().epoch()}).set("sequence", isRecap ? sequence : ++sequence);
         }
-        WATCHED(zrkapi_ProviderSession_publish(d_session, event));
-        feed.sequence = sequence;
+        const int code = WATCHED(zrkapi_ProviderSession_publish(d_session, event));
+        if (isFlawed && code == 0) fail("A message that can't be sent is taken");
+        feed.sequence = sequence;  // the others have left all the same
     });
 }
 
