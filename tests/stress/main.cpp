@@ -1,4 +1,5 @@
-// Plays rounds for so many seconds, on servers that are plain and clustered, in clear and over TLS, each at least once:
+// Plays rounds for so many seconds, on servers that are plain and clustered, in clear and over TLS, each at least once.
+// In the end one provider shows that it could go on for months.
 //
 //     stress_sessions SEED SECONDS
 //
@@ -8,6 +9,7 @@
 
 #include "kit_leftovers.h"
 #include "stress_chance.h"
+#include "stress_registrar.h"
 #include "stress_round.h"
 #include "stress_watchdog.h"
 
@@ -46,5 +48,6 @@ int main(int argc, char** argv) {
     for (const auto& [type, count] : tally) std::cout << count << ' ' << type << ", ";
     std::cout << "in all" << std::endl;
     if (kit::numBytesUsed() > numBytesWhenWarm + MEMORY_TOLERANCE_BYTES) fail("Memory has grown");
+    registerAgainAndAgain();
     std::cout << "It holds\n";
 }
