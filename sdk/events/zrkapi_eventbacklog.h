@@ -3,7 +3,9 @@
 // the mutex, which all functions but takeFetched() need.
 #pragma once
 
+#include <array>
 #include <atomic>
+#include <utility>
 #include <vector>
 
 #include "zrkapi_eventimpl.h"
@@ -37,6 +39,13 @@ public:
         d_fetched.swap(d_arrived);
         d_numTaken.store(0, std::memory_order_relaxed);
         return takeFetched();
+    }
+
+    // All that are left, with nulls among them. It needs no memory for that.
+    using Rest = std::array<Events, 2>;
+    Rest takeAll() {
+        d_numTaken.store(0, std::memory_order_relaxed);
+        return {std::exchange(d_fetched, {}), std::exchange(d_arrived, {})};
     }
 
 private:

@@ -9,15 +9,7 @@ void EventFifo::pushBack(Ref<EventImpl> event) {
 
 void EventFifo::pushBackQuietly(Ref<EventImpl> event) {
     qormt::LockGuard guard(d_mutex);
-    d_events.push_back(std::move(event));
-}
-
-void EventFifo::pushFront(Ref<EventImpl> event) {
-    {
-        qormt::LockGuard guard(d_mutex);
-        d_events.push_front(std::move(event));
-    }
-    wakeReader();
+    d_events.push(std::move(event));
 }
 
 void EventFifo::wakeReader() {
@@ -58,13 +50,13 @@ bool EventFifo::isClosed() {
 
 Ref<EventImpl> EventFifo::popFront() {
     qormt::LockGuard guard(d_mutex);
-    while (d_events.empty() && !d_isClosed) sleep(nullptr);
+    while (d_events.isEmpty() && !d_isClosed) sleep(nullptr);
     return takeFirst();
 }
 
 Ref<EventImpl> EventFifo::timedPopFront(const qors::TimeInterval& deadline) {
     qormt::LockGuard guard(d_mutex);
-    while (d_events.empty() && !d_isClosed && sleep(&deadline)) {
+    while (d_events.isEmpty() && !d_isClosed && sleep(&deadline)) {
     }
     return takeFirst();
 }
@@ -76,14 +68,9 @@ Ref<EventImpl> EventFifo::tryPopFront() {
 
 EventFifo::Events EventFifo::removeAll() {
     qormt::LockGuard guard(d_mutex);
-    return std::exchange(d_events, {});
+    return d_events.takeAll();
 }
 
-Ref<EventImpl> EventFifo::takeFirst() {
-    if (d_events.empty()) return nullptr;
-    Ref<EventImpl> event = std::move(d_events.front());
-    d_events.pop_front();
-    return event;
-}
+Ref<EventImpl> EventFifo::takeFirst() { return d_events.isEmpty() ? nullptr : d_events.takeFirst(); }
 
 }  // namespace Tarnwell

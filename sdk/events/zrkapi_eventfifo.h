@@ -2,8 +2,7 @@
 // thread that brings one wait.
 #pragma once
 
-#include <deque>
-
+#include "qencc_fifo.h"
 #include "qormt_semaphore.h"
 #include "zrkapi_eventimpl.h"
 
@@ -11,12 +10,9 @@ namespace Tarnwell {
 
 class EventFifo {
 public:
-    using Events = std::deque<Ref<EventImpl>>;
+    using Events = qencc::Fifo<Ref<EventImpl>>;
 
-    virtual ~EventFifo() = default;
-
-    virtual void pushBack(Ref<EventImpl> event);
-    virtual void pushFront(Ref<EventImpl> event);
+    void pushBack(Ref<EventImpl> event);
 
     // pushBack in two steps, for who holds a lock that the reader will want: he wakes it when he has unlocked.
     void pushBackQuietly(Ref<EventImpl> event);
@@ -34,18 +30,16 @@ public:
     Ref<EventImpl> tryPopFront();
 
     // Empties the queue. The caller destroys the events, holding no lock: that can call the application.
-    virtual Events removeAll();
-
-protected:
-    Ref<EventImpl> takeFirst() REQUIRES(d_mutex);
-
-    qormt::Mutex d_mutex;
-    Events d_events GUARDED_BY(d_mutex);
+    Events removeAll();
 
 private:
+    Ref<EventImpl> takeFirst() REQUIRES(d_mutex);
+
     // Until something has changed, or the deadline has passed, which answers false. Null is no deadline.
     bool sleep(const qors::TimeInterval* deadline) REQUIRES(d_mutex);
 
+    qormt::Mutex d_mutex;
+    Events d_events GUARDED_BY(d_mutex);
     bool d_isClosed GUARDED_BY(d_mutex) = false;
     // Not a condition: whoever wakes from one makes a call of the system when he then unlocks the mutex.
     qormt::Semaphore d_wakeUps;

@@ -47,7 +47,7 @@ struct HandlerCall {
     static inline thread_local HandlerCall* t_innermost = nullptr;
     const void* const manager;
     HandlerCall* const outer;
-    std::function<void()> afterwards;
+    qenmt::Job afterwards;
 };
 
 }  // namespace
@@ -198,17 +198,16 @@ void SessionEventManager::Core::close() {
 
 void SessionEventManager::Core::stop() {
     close();
-    EventBacklog::Events dropped;  // outlive the guards: their end can call the application
+    EventBacklog::Rest status, data;  // outlive the guards, as do the others: their end can call the application
+    std::array<Ref<EventImpl>, 4> others;
     LockGuard turn(d_readerMutex);
     LockGuard guard(d_mutex);
     while (isHandlerRunning()) d_changed.wait(d_mutex);
     ZRK_LOG_TO(d_category, DEBUG) << "Stopped. " << numPending() << " pending events from session dropped.";
-    for (Queue& queue : d_queues) {
-        while (Ref<EventImpl> event = queue.events.take()) dropped.push_back(std::move(event));
-        dropped.push_back(std::move(queue.dataLoss));
-    }
-    dropped.push_back(std::move(d_adminEvent));
-    dropped.push_back(std::move(d_finalEvent));
+    status = d_queues[STATUS].events.takeAll();
+    data = d_queues[DATA].events.takeAll();
+    others = {std::move(d_queues[STATUS].dataLoss), std::move(d_queues[DATA].dataLoss), std::move(d_adminEvent),
+              std::move(d_finalEvent)};
 }
 
 // ---- In
@@ -254,11 +253,11 @@ bool SessionEventManager::Core::drop(const EventImpl& event, Queue& queue, Ref<E
 
 void SessionEventManager::Core::pushBack(Ref<EventImpl> event, Queue& queue, Sleepers&& sleepers) {
     queue.isDataLossLast = false;
-    queue.events.push(std::move(event));
     announce(queue, std::move(sleepers));
+    queue.events.push(std::move(event));
 }
 
-// Sees to it that somebody takes the queue's events.
+// Sees to it that somebody takes the event that comes next, once the mutex is free.
 void SessionEventManager::Core::announce(Queue& queue, Sleepers&& sleepers) {
     if (!d_handler) sleepers.readers = &d_changed;
     if (!d_handler || queue.hasJob) return;
@@ -291,9 +290,10 @@ void SessionEventManager::Core::clearSlowConsumer() {
 // Ahead of everything that is pending. Messages that the application hasn't read yet share one event.
 void SessionEventManager::Core::publishAdminMessage(Ref<zrkapi_Message> message) {
     if (d_adminEvent) return d_adminEvent->addMessage(std::move(message));
-    d_adminEvent = make<SimpleEventList>(ZRKAPI_EVENTTYPE_ADMIN);
-    d_adminEvent->addMessage(std::move(message));
+    auto event = make<SimpleEventList>(ZRKAPI_EVENTTYPE_ADMIN);
+    event->addMessage(std::move(message));
     announce(d_queues[STATUS]);
+    d_adminEvent = std::move(event);
 }
 
 void SessionEventManager::Core::enqueueFinalEvent(Ref<EventImpl> event) {
@@ -383,7 +383,7 @@ bool SessionEventManager::Core::handleSome(Queue& queue) {
     Ref<EventImpl> event = takeFirst(queue);
     d_mutex.unlock();
 
-    std::function<void()> afterwards;
+    qenmt::Job afterwards;
     {
         HandlerCall call(this);
         for (unsigned count = 1; event; ++count) {
@@ -414,6 +414,7 @@ void SessionEventManager::Core::waitForLastEvent() {
     if (!d_handler) return;
     const bool isOfDispatcher = d_dispatcher->isOwnThread();
     LockGuard guard(d_mutex);
+    releaseFinalEvent();  // where there was no memory for that before
     while (isHandlerRunning() || !(d_isClosed || (d_isStopped && numPending() == 0))) {
         if (!isOfDispatcher || !(handleSome(d_queues[STATUS]) || handleSome(d_queues[DATA]))) d_changed.wait(d_mutex);
     }
@@ -443,7 +444,7 @@ void SessionEventManager::waitForLastEvent() { d_core->waitForLastEvent(); }
 
 bool SessionEventManager::isInHandler() const { return HandlerCall::find(d_core.get()); }
 
-void SessionEventManager::runAfterHandler(std::function<void()> job) {
+void SessionEventManager::runAfterHandler(qenmt::Job job) {
     HandlerCall::find(d_core.get())->afterwards = std::move(job);
 }
 

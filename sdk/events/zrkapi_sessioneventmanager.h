@@ -57,7 +57,7 @@ public:
 
     // Whether the calling thread is inside the handler. If so, it can leave a job for when it has returned from there.
     bool isInHandler() const;
-    void runAfterHandler(std::function<void()> job);
+    void runAfterHandler(qenmt::Job job);  // needs no memory for a small one
 
     // A time-out of 0 milliseconds is none. Gives a TIMEOUT event when nothing comes; null, with the reason as the last
     // error, when there is a handler or nothing is left after close().

@@ -131,9 +131,10 @@ void PlatformProxyImpl::stop(bool isAsync) {
         LockGuard guard(d_mutex);
         d_isStarted = false;
     }
-    for (PlatformConnection* connection : connections()) connection->stop(true);
+    // By their ids, as a list of them takes memory.
+    for (int id = 0; id < numPlatforms(); ++id) findPlatform(id)->stop(true);
     if (isAsync) return;
-    for (PlatformConnection* connection : connections()) connection->stop(false);
+    for (int id = 0; id < numPlatforms(); ++id) findPlatform(id)->stop(false);
     (void)d_dispatcher->stop();  // first, as its jobs use what the manager runs
     d_transportManager->stop();
 }

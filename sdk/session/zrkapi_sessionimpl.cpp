@@ -199,11 +199,12 @@ int SessionImpl::startResult(int code) {
     } else {
         const bool isCancelled = code == 0;
         if (isCancelled) code = -1;
-        d_state = STOPPED;
         ZRK_LOG_TO(d_category, INFO) << (isCancelled ? "Session startup cancelled."
                                                      : "Session startup failure, failed to connect");
-        d_eventManager->enqueueFinalEvent(
-            d_statusEvents.sessionStartupFailure(code, isCancelled ? "Session stopped" : "Connection failed"));
+        Ref<EventImpl> event =
+            d_statusEvents.sessionStartupFailure(code, isCancelled ? "Session stopped" : "Connection failed");
+        d_state = STOPPED;
+        d_eventManager->enqueueFinalEvent(std::move(event));
     }
     d_startOutcome = code;
     d_changed.broadcast();
@@ -275,10 +276,11 @@ void SessionImpl::terminate() {
         LockGuard guard(d_mutex);
         if (d_state == STARTING || d_state == STOPPED_WHILE_STARTING) d_areConnectionsLost = true;
         if (d_state != STARTED && d_state != STOPPING) return;
+        ZRK_LOG_TO(d_category, INFO) << "Session terminated, last connection dropped";
+        Ref<EventImpl> event = d_statusEvents.sessionTerminated();
         isUnexpected = d_state == STARTED;
         d_state = STOPPED;
-        ZRK_LOG_TO(d_category, INFO) << "Session terminated, last connection dropped";
-        d_eventManager->enqueueFinalEvent(d_statusEvents.sessionTerminated());
+        d_eventManager->enqueueFinalEvent(std::move(event));
     }
     if (!isUnexpected) return;
     // Not here: the parts are waiting for this report to return.

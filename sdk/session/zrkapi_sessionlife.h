@@ -51,7 +51,7 @@ struct SessionLife {
                 events.close();
                 events.runAfterHandler([kept] { kept->stop(false); });
             }
-            session->stop(isInHandler);
+            exported([&] { session->stop(isInHandler); });  // if it fails, the session's end does it once more
             events.close();
         });
     }

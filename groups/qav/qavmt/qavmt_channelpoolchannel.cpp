@@ -75,9 +75,8 @@ void ChannelPoolChannel::handleTimeout(int number) {
 
 // Leaves only the request that is being served.
 ChannelPoolChannel::Requests ChannelPoolChannel::takeWaiting() {
-    Requests waiting(std::make_move_iterator(d_requests.begin() + d_isServing),
-                     std::make_move_iterator(d_requests.end()));
-    while (d_requests.size() > size_t{d_isServing}) d_requests.pop_back();
+    Requests waiting;
+    waiting.splice(waiting.end(), d_requests, std::next(d_requests.begin(), d_isServing), d_requests.end());
     for (const Request& request : waiting) d_channel->manager().deregisterTimer(request.timer);
     return waiting;
 }

@@ -1,7 +1,7 @@
 // A channel of a channel pool as sessions see it: serves their reads out of what the channel receives.
 #pragma once
 
-#include <deque>
+#include <list>
 #include <memory>
 
 #include "qavmt_asyncchannel.h"
@@ -39,7 +39,7 @@ private:
         ReadCallback callback;
         bool isCancelled = false;  // while it was served
     };
-    using Requests = std::deque<Request>;
+    using Requests = std::list<Request>;
 
     void handleTimeout(int number);
     Requests takeWaiting() REQUIRES(d_mutex);

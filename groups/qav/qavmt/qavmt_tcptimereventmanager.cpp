@@ -396,8 +396,10 @@ void TcpTimerEventManager::deregisterSocket(int handle) {
 
 void TcpTimerEventManager::deregisterAllSocketEvents() {
     d_core->onSockets([core = d_core.get()](EventManager& manager) {
+        const int numOwn = core->controlChannel.handle != -1;
+        if (manager.numEvents() == numOwn) return 0;
         manager.deregisterAll();
-        if (core->controlChannel.handle == -1) return 0;
+        if (numOwn == 0) return 0;
         const int rc = core->watchControlChannel();
         if (rc != 0) {
             LOG_ERROR(

@@ -6,7 +6,6 @@
 #include <memory>
 #include <optional>
 #include <utility>
-#include <vector>
 
 #include "qormt_mutex.h"
 
@@ -17,11 +16,8 @@ class SkipList {
 public:
     class Node;
     using NodeHandle = std::shared_ptr<Node>;
-
-private:
     using Nodes = std::multimap<Key, NodeHandle>;
 
-public:
     class Node {
     public:
         explicit Node(Data data) : data(std::move(data)) {}
@@ -60,18 +56,13 @@ public:
         return 0;
     }
 
-    // How many there were. Appends them to the vector.
-    int removeAll(std::vector<NodeHandle>* removed = nullptr) {
-        Nodes nodes;
-        {
-            qormt::LockGuard guard(d_mutex);
-            nodes.swap(d_nodes);
-            for (const auto& [key, node] : nodes) node->d_isListed = false;
-        }
-        for (const auto& [key, node] : nodes) {
-            if (removed) removed->push_back(node);
-        }
-        return static_cast<int>(nodes.size());
+    // The caller destroys them.
+    Nodes removeAll() {
+        Nodes removed;
+        qormt::LockGuard guard(d_mutex);
+        removed.swap(d_nodes);
+        for (const auto& [key, node] : removed) node->d_isListed = false;
+        return removed;
     }
 
     // Null when the list is empty.

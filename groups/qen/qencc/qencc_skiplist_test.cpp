@@ -11,11 +11,8 @@ using List = Tarnwell::qencc::SkipList<int, std::string>;
 namespace {
 
 std::vector<std::string> takeAll(List* list) {
-    std::vector<List::NodeHandle> nodes;
-    const int count = list->removeAll(&nodes);
-    EXPECT_EQ(count, nodes.size());
     std::vector<std::string> result;
-    for (const List::NodeHandle& node : nodes) result.push_back(node->data);
+    for (const auto& [key, node] : list->removeAll()) result.push_back(node->data);
     return result;
 }
 
@@ -49,10 +46,10 @@ TEST(SkipList, keepsRemovedNodesForTheirHandles) {
     EXPECT_EQ(node->data, "a");
     EXPECT_EQ(list.front(), nullptr);
     EXPECT_EQ(list.frontKey(), std::nullopt);
-    EXPECT_EQ(list.removeAll(), 0);
+    EXPECT_TRUE(list.removeAll().empty());
 
     const List::NodeHandle other = list.add(1, "b");
-    EXPECT_EQ(list.removeAll(), 1);
+    EXPECT_EQ(list.removeAll().size(), 1);
     EXPECT_EQ(list.remove(other), 1);
     EXPECT_EQ(other.use_count(), 1);
 }
@@ -72,5 +69,5 @@ TEST(SkipList, servesManyThreads) {
         });
     }
     for (std::thread& thread : threads) thread.join();
-    EXPECT_EQ(list.removeAll(), 4000);
+    EXPECT_EQ(list.removeAll().size(), 4000);
 }

@@ -95,10 +95,10 @@ int EventScheduler::Core::cancel(EventHandle* event, bool wait) {
 }
 
 void EventScheduler::Core::cancelAll(bool wait) {
-    std::vector<EventHandle> cancelled;  // destroyed after the lock is released
+    Events::Nodes events, recurringEvents;  // destroyed after the lock is released
     LockGuard guard(d_mutex);
-    d_events.removeAll(&cancelled);
-    d_recurringEvents.removeAll(&cancelled);
+    events = d_events.removeAll();
+    recurringEvents = d_recurringEvents.removeAll();
     if (wait) waitFor(d_running);
 }
 

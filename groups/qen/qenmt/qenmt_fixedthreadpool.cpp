@@ -1,7 +1,5 @@
 #include "qenmt_fixedthreadpool.h"
 
-#include <vector>
-
 #include "qencc_fixedqueue.h"
 #include "qenmt_workers.h"
 #include "qors_assert.h"
@@ -54,11 +52,11 @@ void FixedThreadPool::Core::stop(bool runsQueuedJobs) {
     if (!runsQueuedJobs) d_isDiscarding = true;
     d_jobs.disable();
     if (!runsQueuedJobs) {
-        std::vector<Job> unwanted;
-        for (Job job; d_jobs.popFront(&job) == 0;) unwanted.push_back(std::move(job));
-        guard.unlock();
-        for (; !unwanted.empty(); finishJob()) unwanted.pop_back();
-        guard.lock();
+        for (Job job; !d_jobs.isEnabled() && d_jobs.popFront(&job) == 0; finishJob()) {
+            guard.unlock();
+            job = nullptr;
+            guard.lock();
+        }
         if (d_jobs.isEnabled()) return;  // started again
     }
     waitForEnd();

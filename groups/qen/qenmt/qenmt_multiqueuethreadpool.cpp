@@ -138,23 +138,22 @@ int MultiQueueThreadPool::Core::start() {
 }
 
 void MultiQueueThreadPool::Core::stop(bool removesQueues) {
+    std::map<int, QueueRef> removed;
     LockGuard guard(d_mutex);
     if (!waitForState() || (d_state == STOPPED && !removesQueues)) return;
     d_state = CHANGING;
     waitUntil([this]() REQUIRES(d_mutex) { return isQuiet(); });
 
-    std::vector<Jobs> removed;
     if (removesQueues) {
-        for (auto& [id, queue] : d_queues) {
-            queue->isDeleted = true;
-            if (!queue->isRunning()) removed.push_back(std::exchange(queue->jobs, {}));
-        }
-        d_queues.clear();
+        removed.swap(d_queues);
         d_nextId = 1;
+        for (const auto& [id, queue] : removed) queue->isDeleted = true;
         d_changed.broadcast();
+        for (const auto& [id, queue] : removed) {
+            if (!queue->isRunning()) clearIfDeleted(queue.get());
+        }
     }
     guard.unlock();
-    for (Jobs& jobs : removed) jobs.destroy();
     // A job leaves the threads alone: their jobs may be waiting here for its end.
     if (d_ownsPool && !d_threadPool->isWorker()) removesQueues ? d_threadPool->stop() : d_threadPool->drain();
     guard.lock();
@@ -211,12 +210,10 @@ int MultiQueueThreadPool::Core::enqueueJob(int id, Job& job) {
     LockGuard guard(d_mutex);
     const QueueRef queue = findRunning(id);
     if (!queue || !queue->isEnabled) return 1;
-    std::vector<Job>& incoming = queue->jobs.incoming;
-    incoming.push_back(std::move(job));
-    if (giveTurn(queue)) return 0;
-    job = std::move(incoming.back());
-    incoming.pop_back();
-    return 1;
+    // First the turn, which can't begin before the mutex is free: so there is never a job to be taken back.
+    if (!queue->hasTurn && !queue->isStopped() && !post(queue)) return 1;
+    queue->jobs.incoming.push_back(std::move(job));
+    return 0;
 }
 
 int MultiQueueThreadPool::Core::setEnabled(int id, bool isEnabled) {

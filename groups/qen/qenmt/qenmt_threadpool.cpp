@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <atomic>
-#include <deque>
 #include <vector>
 
+#include "qencc_fifo.h"
 #include "qenmt_workers.h"
 #include "qors_assert.h"
 
@@ -54,7 +54,7 @@ private:
     const int d_maxThreads;
     qors::TimeInterval d_maxIdleTime;
 
-    std::deque<Job> d_jobs GUARDED_BY(d_mutex);
+    qencc::Fifo<Job> d_jobs GUARDED_BY(d_mutex);
     std::atomic<int> d_numJobs{0};                               // for those who only ask
     std::vector<IdleWorker*> d_idleWorkers GUARDED_BY(d_mutex);  // the last became idle last, and is woken first
     bool d_isWaking GUARDED_BY(d_mutex) = false;                 // a woken worker hasn't looked for its job yet
@@ -90,14 +90,10 @@ int ThreadPool::Core::keepThread() {
 int ThreadPool::Core::enqueueJob(Job& job, WakeUp* wakeUp) {
     LockGuard guard(d_mutex);
     if (!d_enabled) return -1;
-    d_jobs.push_back(std::move(job));
+    const int numWanted = static_cast<int>(d_jobs.size()) + 1 + d_numActive;
+    if (numWanted > numThreads() && numThreads() < d_maxThreads && startWorker() != 0 && numThreads() == 0) return -1;
+    d_jobs.push(std::move(job));
     wakeWorker(wakeUp);
-    const int numWanted = static_cast<int>(d_jobs.size()) + d_numActive;
-    if (numWanted > numThreads() && numThreads() < d_maxThreads && startWorker() != 0 && numThreads() == 0) {
-        job = std::move(d_jobs.back());
-        d_jobs.pop_back();
-        return -1;
-    }
     countJobs();
     return 0;
 }
@@ -106,20 +102,20 @@ void ThreadPool::Core::drain() {
     LockGuard guard(d_mutex);
     d_enabled = false;
     waitUntil([this](int numExcused) REQUIRES(d_mutex) {
-        return d_numActive <= numExcused && (d_jobs.empty() || numThreads() <= numExcused);
+        return d_numActive <= numExcused && (d_jobs.isEmpty() || numThreads() <= numExcused);
     });
 }
 
 void ThreadPool::Core::stop(bool runsQueuedJobs) {
-    std::deque<Job> unwanted;
     LockGuard guard(d_mutex);
     d_enabled = false;
     d_stopping = true;
     if (!runsQueuedJobs) {
-        unwanted.swap(d_jobs);
-        countJobs();
-        guard.unlock();
-        unwanted.clear();
+        {
+            const auto unwanted = d_jobs.takeAll();
+            countJobs();
+            guard.unlock();
+        }
         guard.lock();
         if (!d_stopping) return;  // started again
     }
@@ -133,13 +129,12 @@ void ThreadPool::Core::stop(bool runsQueuedJobs) {
 
 void ThreadPool::Core::work() {
     while (waitForJob()) {
-        Job job = std::move(d_jobs.front());
-        d_jobs.pop_front();
+        Job job = d_jobs.takeFirst();
         countJobs();
         ++d_numActive;
         {
             WakeUp wakeUp;
-            if (!d_jobs.empty()) wakeWorker(&wakeUp);
+            if (!d_jobs.isEmpty()) wakeWorker(&wakeUp);
             d_mutex.unlock();
         }
 
@@ -155,7 +150,7 @@ void ThreadPool::Core::work() {
 }
 
 bool ThreadPool::Core::waitForJob() {
-    while (d_jobs.empty()) {
+    while (d_jobs.isEmpty()) {
         if (d_stopping) return false;
         tellProgress();
 
@@ -177,7 +172,7 @@ bool ThreadPool::Core::waitForJob() {
         }
         std::erase(d_idleWorkers, &self);
         // A job may have come that another worker is only being woken for.
-        if (d_jobs.empty() && numThreads() > d_minThreads) return false;
+        if (d_jobs.isEmpty() && numThreads() > d_minThreads) return false;
     }
     return true;
 }
