@@ -367,6 +367,25 @@ TEST(SessionImpl, cancelsRunsOfIdsWithTheirOwners) {
     EXPECT_EQ(session.context().correlationRegistry->size(), 0u);
 }
 
+TEST(SessionImpl, keepsNoIdWhoseOperationThrowsButOneWhoseCancelDoes) {
+    Application application(READING, "C");
+    SessionImpl& session = *application.session();
+    ASSERT_EQ(session.start(false), 0);
+    bool throws = true;
+    const auto canceller = std::make_shared<Canceller>([&](std::span<const OwnedCorrelationId>) {
+        if (std::exchange(throws, false)) throw std::bad_alloc();
+    });
+    const zrkapi_CorrelationId id{0, ZRKAPI_CORRELATION_INT, 0, 0, {.intValue = 1}};
+    EXPECT_THROW((void)session.operations().begin(id, canceller, []() -> int { throw std::bad_alloc(); }),
+                 std::bad_alloc);
+    EXPECT_EQ(session.operations().begin(id, canceller, [] { return 0; }), 0);
+    for (const int rc : {int{ZRKAPI_ERROR_INTERNAL_ERROR}, 0}) {
+        EXPECT_EQ(session.context().correlationRegistry->size(), 1u);
+        EXPECT_EQ(zrkapi_Session_cancel(&session, &id, 1, nullptr, 0), rc);
+    }
+    EXPECT_EQ(session.context().correlationRegistry->size(), 0u);
+}
+
 TEST(SessionImpl, tellsTheNetworkWhatItIs) {
     SessionParametersImpl options;
     options.serverAddresses = {{"a", 1}, {"b", 2}};

@@ -23,13 +23,33 @@ int SessionOperations::enter(const OwnedCorrelationId& id, std::shared_ptr<const
     return rc;
 }
 
+template <class Call>
+int SessionOperations::enterAndBegin(std::span<const OwnedCorrelationId> ids, const Call& call,
+                                     const Canceller& takeBack) {
+    struct Registration {
+        ~Registration() {
+            for (const OwnedCorrelationId& id : ids) registry.release(id);
+        }
+        CorrelationRegistry& registry;
+        std::span<const OwnedCorrelationId> ids;
+    } unwanted{registry(), ids};
+    try {
+        const int rc = call();
+        if (rc == 0) unwanted.ids = {};
+        return rc;
+    } catch (...) {
+        if (takeBack) takeBack(ids);
+        throw;
+    }
+}
+
 int SessionOperations::begin(const OwnedCorrelationId& id, std::shared_ptr<const Canceller> canceller,
                              const std::function<int()>& operation) {
     const std::lock_guard guard(d_mutex);
-    if (const int rc = enter(id, std::move(canceller))) return rc;
-    const int rc = operation();
-    if (rc != 0) registry().release(id);
-    return rc;
+    return enterAndBegin({&id, 1}, [&] {
+        const int rc = enter(id, std::move(canceller));
+        return rc == 0 ? operation() : rc;
+    });
 }
 
 int SessionOperations::cancel(std::span<const zrkapi_CorrelationId> ids) {
@@ -37,11 +57,19 @@ int SessionOperations::cancel(std::span<const zrkapi_CorrelationId> ids) {
     if (const int rc = d_checkStarted()) return rc;
 
     std::vector<OwnedCorrelationId> taken;  // outlive the guard
+    taken.reserve(ids.size());              // so that nothing fails between the registry and the owner
     const std::lock_guard guard(d_mutex);
     std::shared_ptr<const Canceller> owner;  // of a run of ids, which it gets in one call
     size_t runStart = 0;
     const auto endRun = [&] {
-        if (owner) (*owner)(std::span(taken).subspan(std::exchange(runStart, taken.size())));
+        if (!owner) return;
+        const auto run = std::span(taken).subspan(std::exchange(runStart, taken.size()));
+        try {
+            (*owner)(run);
+        } catch (...) {
+            for (const OwnedCorrelationId& id : run) (void)registry().add(id, owner);  // for the next cancel
+            throw;
+        }
     };
     for (const zrkapi_CorrelationId id : ids) {
         std::optional<CorrelationRegistry::Entry> entry = registry().take(id);
@@ -95,9 +123,13 @@ int SessionOperations::sendRequest(const RequestImpl& request, const OwnedCorrel
     const int refusal = encodeRequest(&parts, request, label);
     const qormt::AfterUnlocking afterUnlocking;
     const std::lock_guard guard(d_mutex);
-    if (const int rc = registry().enter(id, requests.canceller())) return rc;  // is told first
-    if (refusal != 0) return registry().release(id), refusal;
-    return requests.send(parts, request, id, std::move(identity), std::move(queue));
+    return enterAndBegin(
+        {&id, 1},
+        [&] {
+            if (const int rc = registry().enter(id, requests.canceller())) return rc;  // is told first
+            return refusal != 0 ? refusal : requests.send(parts, request, id, std::move(identity), std::move(queue));
+        },
+        *requests.canceller());
 }
 
 // ---- Tokens and identities
@@ -123,18 +155,28 @@ int SessionOperations::generateToken(const OwnedCorrelationId& id, const std::op
     const int refusal =
         tokens.createRequest(&request, d_parts.options().authenticationOptions, hint.value_or(""), manualUser);
     const std::lock_guard guard(d_mutex);
-    if (!registry().add(id, tokens.canceller())) return refuseDuplicateOfAuthorization();  // is told first
-    if (refusal != 0) return registry().release(id), refusal;
-    return tokens.generateToken(request, id, std::move(queue));
+    return enterAndBegin(
+        {&id, 1},
+        [&] {
+            if (!registry().add(id, tokens.canceller())) return refuseDuplicateOfAuthorization();  // is told first
+            return refusal != 0 ? refusal : tokens.generateToken(request, id, std::move(queue));
+        },
+        *tokens.canceller());
 }
 
 int SessionOperations::sendAuthorizationRequest(const RequestImpl& request, const Ref<UserHandleImpl>& identity,
                                                 const OwnedCorrelationId& id, Ref<EventQueueImpl> queue) {
     if (const int rc = d_checkStarted()) return rc;
     AuthorizationManager& authorizations = d_parts.authorizationManager();
+    const std::shared_ptr<const Canceller> canceller = authorizations.canceller();
     const std::lock_guard guard(d_mutex);
-    if (!registry().add(id, authorizations.canceller())) return refuseDuplicateOfAuthorization();
-    return authorizations.sendAuthorizationRequest(request, identity, id, std::move(queue));
+    return enterAndBegin(
+        {&id, 1},
+        [&] {
+            if (!registry().add(id, canceller)) return refuseDuplicateOfAuthorization();
+            return authorizations.sendAuthorizationRequest(request, identity, id, std::move(queue));
+        },
+        *canceller);
 }
 
 // ---- Subscriptions
@@ -153,18 +195,20 @@ int SessionOperations::subscribe(const SubscriptionListImpl& list, const Ref<Use
 
     // A list may be subscribed to again and again: each time is a use of its own of the ids.
     SubscriptionListImpl used = list;
-    for (auto& entry : used.entries) entry.id = static_cast<zrkapi_CorrelationId>(entry.id);
+    std::vector<OwnedCorrelationId> ids;
+    for (auto& entry : used.entries) {
+        entry.id = static_cast<zrkapi_CorrelationId>(entry.id);
+        ids.push_back(entry.id);
+    }
 
     SubscriptionManager& subscriptions = d_parts.subscriptionManager();
     const std::lock_guard guard(d_mutex);
-    int rc = 0;
-    for (const auto& entry : used.entries) {
-        if ((rc = enter(entry.id, subscriptions.canceller())) != 0) break;
-    }
-    if (rc == 0) rc = subscriptions.subscribe(used, identity, label);
-    if (rc == 0) return 0;
-    for (const auto& entry : used.entries) registry().release(entry.id);
-    return rc;
+    return enterAndBegin(ids, [&] {
+        for (const OwnedCorrelationId& id : ids) {
+            if (const int rc = enter(id, subscriptions.canceller())) return rc;
+        }
+        return subscriptions.subscribe(used, identity, label);
+    });
 }
 
 int SessionOperations::resubscribe(const SubscriptionListImpl& list, const std::string& label,

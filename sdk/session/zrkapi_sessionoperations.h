@@ -56,13 +56,18 @@ public:
     [[nodiscard]] int cancel(std::span<const zrkapi_CorrelationId> ids);  // those that aren't in use are skipped
 
     // Enters the id, or refuses one in use, and begins its operation, without a cancel in between. The id is released
-    // when the function answers other than 0.
+    // when the function answers other than 0 or throws.
     [[nodiscard]] int begin(const OwnedCorrelationId& id, std::shared_ptr<const Canceller> canceller,
                             const std::function<int()>& operation);
 
 private:
     CorrelationRegistry& registry() const { return *d_parts.context().correlationRegistry; }
     int enter(const OwnedCorrelationId& id, std::shared_ptr<const Canceller> canceller) const;
+    // Under the mutex, for a call that enters the ids and begins their operations. They are released when it answers
+    // other than 0 or throws. Where it throws, what has begun is taken back before: without an event, as that would
+    // seem to belong to the application's next try.
+    template <class Call>
+    int enterAndBegin(std::span<const OwnedCorrelationId> ids, const Call& call, const Canceller& takeBack = nullptr);
     int refuseDuplicateOfAuthorization() const;
 
     const SessionParts& d_parts;
