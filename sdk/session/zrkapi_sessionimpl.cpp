@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qenbb_pooledblobbufferfactory.h"
+#include "zrkapi_export.h"
 #include "zrkapi_loggingutil.h"
 #include "zrkapi_logmessage.h"
 #include "zrkapi_platformproxyimpl.h"
@@ -158,7 +159,7 @@ int SessionImpl::start(bool isAsync) {
         d_state = STARTING;
         d_isFinalEventDue = true;
     }
-    if (const int rc = startComponents()) {
+    if (const int rc = exported([this] { return startComponents(); })) {
         stopTimerScheduler();
         LockGuard guard(d_mutex);
         if (d_state == STARTING) {

@@ -9,6 +9,7 @@
 #include <climits>
 #include <cstdlib>
 #include <iterator>
+#include <new>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -262,10 +263,12 @@ void TcpTimerEventManager::Core::becomeDisabled() {
     s_dispatching = previous;
 }
 
-int TcpTimerEventManager::Core::watchControlChannel() {
+int TcpTimerEventManager::Core::watchControlChannel() try {
     return events->registerSocketEvent(controlChannel.handle, SocketEventType::READ, [this] {
         if (!controlChannel.drain()) rebuildControlChannel();
     });
+} catch (const std::bad_alloc&) {
+    return -1;
 }
 
 // Somebody else has closed our descriptors. The old one may be his by now: it is left alone.

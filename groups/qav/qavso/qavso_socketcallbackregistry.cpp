@@ -10,6 +10,7 @@ SocketCallbackRegistry::Socket* SocketCallbackRegistry::find(int handle) const {
 }
 
 bool SocketCallbackRegistry::add(int handle, int type, Callback callback) {
+    SharedCallback added = std::make_shared<const Callback>(std::move(callback));
     const size_t index = static_cast<size_t>(handle);
     if (index >= d_sockets.size()) d_sockets.resize(index + 1);
     if (!d_sockets[index]) d_sockets[index].reset(new Socket{++d_lastSerial, 0, {}});
@@ -22,7 +23,7 @@ bool SocketCallbackRegistry::add(int handle, int type, Callback callback) {
     } else {
         d_removed.push_back(std::move(place));
     }
-    place = std::make_shared<const Callback>(std::move(callback));
+    place = std::move(added);
     return isNew;
 }
 

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <new>
 
 #include "qormt_timeconversionutil.h"
 #include "qors_assert.h"
@@ -73,7 +74,8 @@ int setStackSize(pthread_attr_t* native, int stackSize) {
     return pthread_attr_setstacksize(native, std::max(stackSize, ThreadAttributes::MIN_STACK_SIZE));
 }
 
-int start(ThreadUtil::Handle* handle, const ThreadAttributes& attributes, qor::function<void*()> function) {
+template <class Function>
+int start(ThreadUtil::Handle* handle, const ThreadAttributes& attributes, Function function) try {
     auto record = std::make_unique<StartRecord>(StartRecord{attributes.threadName, std::move(function)});
     pthread_attr_t native;
     if (pthread_attr_init(&native) != 0) return -1;
@@ -90,6 +92,8 @@ int start(ThreadUtil::Handle* handle, const ThreadAttributes& attributes, qor::f
     if (result == 0) record.release();
     pthread_attr_destroy(&native);
     return result;
+} catch (const std::bad_alloc&) {
+    return ENOMEM;
 }
 
 int schedulingPriority(int policy, int (*read)(int)) {
