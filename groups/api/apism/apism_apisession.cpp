@@ -310,7 +310,7 @@ void ApiSession::runCheck(int generation) {
     LockGuard lock(d_mutex);
     if (generation != d_generation) return;
     const int64_t nowMs = TimeCache::currentMs();
-    if (d_keepAlive.judgesPeerAt(nowMs)) noteTraffic(nowMs);
+    if (d_keepAlive.judgesPeerAt(nowMs)) d_keepAlive.noteTraffic(traffic(), nowMs);
     const int actions = d_keepAlive.check(nowMs);
     lock.unlock();
 
@@ -327,36 +327,18 @@ void ApiSession::runCheck(int generation) {
     if (generation == d_generation) scheduleCheck();  // last: stop() then waits no longer for this call
 }
 
-// Where no packet has come, a part of one counts as life, and so does a packet that is still handled. Bytes that the
-// socket took do too, but for a lone heartbeat, though it takes them long after the peer is gone. So a peer that
-// answers questions is judged by that, unless the question is stuck behind others: then bytes count that its system has
-// taken.
-void ApiSession::noteTraffic(int64_t nowMs) {
-    ZRK_LOG_CATEGORY("Apisession.channelActivityCheck");
-    bool hasTraffic = false;
-    int64_t quietMs = 0;
-    if (d_pooled) {
-        const int64_t numRead = d_pooled->numBytesRead() - d_numBytesRead;
-        const int64_t numWritten = d_pooled->numBytesWritten() - d_numBytesWritten;
-        d_numBytesRead += numRead;
-        d_numBytesWritten += numWritten;
-        ZRK_LOG(TRACE) << "Channel metrics show delta of  Num written " << numWritten << " Num read " << numRead
-                       << " RecvActivity: " << d_keepAlive.hasReceived();
-        hasTraffic = numRead > 0 || numWritten > heartbeat().length();
-
-        qavso::TcpProgress progress;
-        if (std::holds_alternative<AliveCheckConfig>(d_config) &&
-            qavso::SocketImpUtil::getTcpProgress(&progress, d_pooled->socket().handle()) == 0) {
-            const int64_t numTaken = progress.numBytesAcknowledged - d_numBytesAcknowledged;
-            d_numBytesAcknowledged += numTaken;
-            const bool isQuestionStuck = progress.numBytesUnsent > 0 || d_pooled->writeQueueSize() > 0;
-            hasTraffic = numRead > 0 || (isQuestionStuck && numTaken > 0);
-            quietMs = progress.quietMs;
-        }
+KeepAlive::Traffic ApiSession::traffic() const {
+    KeepAlive::Traffic traffic;
+    traffic.isHandling = d_isHandling;
+    if (!d_pooled) return traffic;
+    traffic.numBytesRead = d_pooled->numBytesRead();
+    traffic.numBytesWritten = d_pooled->numBytesWritten();
+    qavso::TcpProgress progress;
+    if (qavso::SocketImpUtil::getTcpProgress(&progress, d_pooled->socket().handle()) == 0) {
+        progress.numBytesUnsent += d_pooled->writeQueueSize();
+        traffic.progress = progress;
     }
-    if (d_keepAlive.hasReceived() || (!hasTraffic && !d_isHandling)) return;
-    ZRK_LOG(DEBUG) << (hasTraffic ? "Channel metrics caused activity" : "In message callback wait until next timeout");
-    d_keepAlive.onReceived(d_isHandling ? nowMs : nowMs - quietMs);
+    return traffic;
 }
 
 void ApiSession::keepAliveFailureCallback() {

@@ -90,7 +90,7 @@ private:
     void restartKeepAlives(qormt::LockGuard* lock) REQUIRES(d_mutex) NO_THREAD_SAFETY_ANALYSIS;
     void scheduleCheck() REQUIRES(d_mutex);
     void runCheck(int generation);
-    void noteTraffic(int64_t nowMs) REQUIRES(d_mutex);
+    KeepAlive::Traffic traffic() const;
 
     qavmt::AsyncChannel* const d_channel;
     const qavmt::Channel* const d_pooled;  // the same one, if it belongs to a pool
@@ -113,9 +113,6 @@ private:
     Scheduler d_scheduler GUARDED_BY(d_mutex);
     int d_generation GUARDED_BY(d_mutex) = 0;  // a check of an earlier one does nothing
     Scheduler::Cancel d_cancelCheck GUARDED_BY(d_mutex);
-    int64_t d_numBytesRead GUARDED_BY(d_mutex) = 0;  // when the peer was last judged
-    int64_t d_numBytesWritten GUARDED_BY(d_mutex) = 0;
-    int64_t d_numBytesAcknowledged GUARDED_BY(d_mutex) = 0;
 };
 
 }  // namespace Tarnwell::apism

@@ -1,6 +1,7 @@
 #include "apism_keepalive.h"
 
 #include <ostream>
+#include <utility>
 
 #include "qors_systemtime.h"
 #include "qutl_log.h"
@@ -9,6 +10,7 @@ namespace Tarnwell::apism {
 namespace {
 
 constexpr int64_t SECOND_MS = 1000;
+constexpr int64_t HEARTBEAT_LENGTH = 24;
 
 int64_t after(int64_t nowMs, int64_t intervalMs) { return intervalMs > 0 ? nowMs + intervalMs : KeepAlive::NEVER; }
 
@@ -45,6 +47,31 @@ void KeepAlive::start(const Config& config, int64_t nowMs) {
     d_nextRoundTripMs = after(nowMs, requests.rttSamplingIntervalMs);
     if (d_nextRoundTripMs == NEVER) return;
     ZRK_LOG(DEBUG) << "Scheduling rtt measurement clock every " << requests.rttSamplingIntervalMs << " milliseconds ";
+}
+
+// Where no packet has come, a part of one counts as life, and so does a packet that is still handled. Bytes that the
+// own system took do too, but for a lone heartbeat, though it takes them long after the peer is gone. So a peer that
+// answers questions is judged by that, unless the question is stuck behind others: then bytes count that its system has
+// taken.
+void KeepAlive::noteTraffic(const Traffic& traffic, int64_t nowMs) {
+    ZRK_LOG_CATEGORY("Apisession.channelActivityCheck");
+    const Traffic before = std::exchange(d_traffic, traffic);
+    const int64_t numRead = traffic.numBytesRead - before.numBytesRead;
+    const int64_t numWritten = traffic.numBytesWritten - before.numBytesWritten;
+    ZRK_LOG(TRACE) << "Channel metrics show delta of  Num written " << numWritten << " Num read " << numRead
+                   << " RecvActivity: " << d_hasReceived;
+    bool hasTraffic = numRead > 0 || numWritten > HEARTBEAT_LENGTH;
+    bool isTaking = false;
+    int64_t quietMs = 0;
+    if (traffic.progress && std::holds_alternative<AliveCheckConfig>(d_config)) {
+        const auto& [numAcknowledged, numUnsent, msSinceData, msSinceAcknowledgement] = *traffic.progress;
+        isTaking = numUnsent > 0 && numAcknowledged > (before.progress ? before.progress->numBytesAcknowledged : 0);
+        hasTraffic = numRead > 0 || isTaking;
+        quietMs = isTaking ? std::min(msSinceData, msSinceAcknowledgement) : msSinceData;
+    }
+    if ((d_hasReceived && !isTaking) || (!hasTraffic && !traffic.isHandling)) return;
+    ZRK_LOG(DEBUG) << (hasTraffic ? "Channel metrics caused activity" : "In message callback wait until next timeout");
+    onReceived(traffic.isHandling ? nowMs : nowMs - quietMs);
 }
 
 int KeepAlive::check(int64_t nowMs) {

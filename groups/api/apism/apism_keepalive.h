@@ -6,9 +6,11 @@
 #include <atomic>
 #include <cstdint>
 #include <iosfwd>
+#include <optional>
 #include <variant>
 
 #include "qavso_ipv4address.h"
+#include "qavso_socketimputil.h"
 
 namespace Tarnwell::apism {
 
@@ -32,6 +34,14 @@ class KeepAlive {
 public:
     using Config = std::variant<HeartbeatConfig, AliveCheckConfig>;
 
+    // What the connection shows beside whole packets. Bytes are counted since it was made.
+    struct Traffic {
+        bool isHandling = false;  // a packet is still in the hands of the program
+        int64_t numBytesRead = 0;
+        int64_t numBytesWritten = 0;                 // that the own system has taken
+        std::optional<qavso::TcpProgress> progress;  // where the system tells; the channel's queue is unsent too
+    };
+
     enum Action { SEND_HEARTBEAT = 1, SEND_ALIVE_REQUEST = 2, MEASURE_ROUND_TRIP = 4, GIVE_UP = 8 };
 
     static constexpr int64_t NEVER = INT64_MAX;
@@ -50,7 +60,6 @@ public:
         // Senders on several threads would pass the flag from core to core if each of them wrote it.
         if (!d_hasSent.load(std::memory_order_relaxed)) d_hasSent.store(true, std::memory_order_relaxed);
     }
-    bool hasReceived() const { return d_hasReceived; }  // since the peer was last judged
 
     // ---- One at a time
 
@@ -59,6 +68,7 @@ public:
     int check(int64_t nowMs);
     int64_t nextCheckMs() const { return std::min({d_nextSendMs, d_nextJudgementMs, d_nextRoundTripMs}); }
     bool judgesPeerAt(int64_t nowMs) const { return nowMs >= d_nextJudgementMs; }
+    void noteTraffic(const Traffic& traffic, int64_t nowMs);  // before each judgement
 
 private:
     int checkHeartbeats(const HeartbeatConfig& config, int64_t nowMs);
@@ -69,6 +79,7 @@ private:
     std::atomic<bool> d_hasReceived{false}, d_hasSent{false};
 
     Config d_config;
+    Traffic d_traffic;  // at the last judgement
     int64_t d_nextSendMs = NEVER, d_nextJudgementMs = NEVER, d_nextRoundTripMs = NEVER;
     unsigned d_numRequests = 0;  // without an answer
     int64_t d_answerTimeLeftMs = 0;

@@ -187,8 +187,8 @@ int SocketImpUtil::getTcpProgress(TcpProgress* progress, int handle, int* errorC
     const int rc = status(::getsockopt(handle, IPPROTO_TCP, TCP_INFO, &info, &size), errorCode);
     if (rc < 0) return rc;
     if (size < offsetof(tcp_info, tcpi_min_rtt)) return SocketStatus::LOCAL_FAILURE;  // an old system
-    *progress = {static_cast<int64_t>(info.tcpi_bytes_acked), info.tcpi_notsent_bytes,
-                 std::min(info.tcpi_last_data_recv, info.tcpi_last_ack_recv)};
+    *progress = {static_cast<int64_t>(info.tcpi_bytes_acked), info.tcpi_notsent_bytes, info.tcpi_last_data_recv,
+                 info.tcpi_last_ack_recv};
     return 0;
 }
 

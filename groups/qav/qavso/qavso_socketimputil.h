@@ -39,7 +39,8 @@ struct IoWaitType {
 struct TcpProgress {
     int64_t numBytesAcknowledged;  // since the connection was made
     int64_t numBytesUnsent;        // that wait in the socket for their first try
-    int64_t quietMs;               // since something has come
+    int64_t msSinceData;           // since some have come
+    int64_t msSinceAcknowledgement;
 };
 
 struct SocketImpUtil {
