@@ -42,6 +42,7 @@ std::unique_ptr<kit::Options> Client::makeOptions() {
         zrkapi_SessionOptions_setDefaultKeepAliveInactivityTime(options, 250);
         zrkapi_SessionOptions_setDefaultKeepAliveResponseTimeout(options, 250);
     }
+    zrkapi_SessionOptions_setConnectTimeout(options, 5000);
     zrkapi_SessionOptions_setAuthenticationOptions(options, "AuthenticationMode=APPLICATION_ONLY;ApplicationName=desk");
     zrkapi_SessionOptions_setAllowMultipleCorrelatorsPerMsg(options, oneIn(2));
     zrkapi_SessionOptions_setMaxEventQueueSize(options, anyOf({100, 1000}));

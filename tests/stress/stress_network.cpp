@@ -77,6 +77,14 @@ void failSomeSubscriptions(Server& server) {
     }
 }
 
+// A session that never hears of the cluster has to do with the servers that it is connected to.
+void ignoreSomeClusterSubscriptions(Server& server) {
+    const auto isUnlucky = [](const Packet& packet) {
+        return packet.payload.bytes.find(Cluster::TOPIC) != std::string::npos && oneIn(20);
+    };
+    server.serve({MessageType::RESOLVEANDROUTE_REQUEST, Filter::ANY, Filter::ANY, isUnlucky}, ignore);
+}
+
 void recoverServer(Server& server) {
     server.behave({});
     server.release();
@@ -140,6 +148,7 @@ Network::Network(bool isClustered, kit::Road road) : d_isClustered(isClustered),
         failSomeSubscriptions(*d_servers[i]);
         if (!isClustered) continue;
         Cluster& cluster = d_servers[i]->subject<Cluster>();
+        ignoreSomeClusterSubscriptions(*d_servers[i]);
         if (isBehindTunnel) cluster.announcePort(NOBODYS_PORT);
         cluster.join(CLUSTER);
     }
