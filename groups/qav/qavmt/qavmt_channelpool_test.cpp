@@ -405,16 +405,16 @@ bool failsAt(int number, const Call& call) {
 
 TEST_F(ChannelPools, sendWhatTheyTookAndNoMoreWhereMemoryRunsOut) {
     const struct { bool isUnderLocks, isQueued; } cases[] = {{false, false}, {true, false}, {true, true}};
-    for (const auto& [isUnderLocks, isQueued] : cases) {
+    for (const auto& c : cases) {
         Peer peer;
-        const auto channel = import(std::make_unique<qavso::InetStreamSocket>(peer.connect()), false, isQueued);
+        const auto channel = import(std::make_unique<qavso::InetStreamSocket>(peer.connect()), false, c.isQueued);
         for (int i = 0; i < 2; ++i) {  // gives both lists of the thread's jobs room
             Latch hasRun(1);
             channel->channel().execute([&] { hasRun.arrive(); });
             hasRun.wait();
         }
         Latch mayGoOn(1);
-        if (isQueued) channel->channel().execute([&] { mayGoOn.wait(); });
+        if (c.isQueued) channel->channel().execute([&] { mayGoOn.wait(); });
 
         const std::string text(5000, 'x');
         const qenbb::Blob payload = blobOf(text);
@@ -424,7 +424,7 @@ TEST_F(ChannelPools, sendWhatTheyTookAndNoMoreWhereMemoryRunsOut) {
             bool isTaken = false;
             const bool hasFailed = failsAt(number, [&] {
                 std::optional<qormt::AfterUnlocking> afterUnlocking;
-                if (isUnderLocks) afterUnlocking.emplace();
+                if (c.isUnderLocks) afterUnlocking.emplace();
                 isTaken = channel->writeFramed({header, payload, "end"}, INT_MAX) == 0;
             });
             if (isTaken) expected += header + text + "end";

@@ -11,6 +11,7 @@ TEST(Variant, isLeftWithoutTraceWhereItCannotBeCopied) {
     struct Item {
         Item() = default;
         Item(const Item&) { throw std::bad_alloc(); }
+        Item& operator=(const Item&) = default;
     };
     // Of so many types that std::variant finds the destructor in a table, beyond whose end it would read.
     using Value = Variant<std::vector<Item>, int, bool, char, short, long, float, double, int*, bool*, char*, long*>;
