@@ -17,7 +17,10 @@ struct RecapRequestContext {
     const Ref<TopicImpl> topic;
     const Kind kind;
     const ConnectionContext connection;  // that gets the recap
-    bool isStarted = false;              // by a first fragment; under the subscriber manager's mutex
+
+    // Under the subscriber manager's mutex.
+    bool isStarted = false;  // by a first fragment
+    bool canEncode = true;   // all that the event which is being published has of the recap
 };
 
 // Any thread may call it. The keys are those of recap correlation ids.

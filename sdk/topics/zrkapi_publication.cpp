@@ -46,9 +46,7 @@ void Publication::add(PublishMessageInfo& message, const RecapRequestContext* re
         line << "Received Tick. Topic = " << topic.topicString() << " Sequence number = " << number
              << " publishEventId = " << eventId << " should cache = " << shouldCache;
     });
-    if (request) {
-        return append(request->connection, isWithheld(*request) ? "" : message.encode(eventId, number));
-    }
+    if (request) return append(request->connection, request->canEncode ? message.encode(eventId, number) : "");
 
     const SubscriberTables::Connections* const subscribers = tables.findSubscribers(topic);
     const std::string_view event = subscribers || shouldCache ? message.encode(eventId, number) : "";
@@ -61,10 +59,6 @@ void Publication::add(PublishMessageInfo& message, const RecapRequestContext* re
                 .addAttribute(LabelUtil::topicIdLabel(topic.id));
         });
     }
-}
-
-bool Publication::isWithheld(const RecapRequestContext& request) const {
-    return std::ranges::find(d_withheld, &request) != d_withheld.end();
 }
 
 void Publication::append(const ConnectionContext& connection, std::string_view event) {
@@ -100,7 +94,7 @@ void Publication::send() {
 
 bool Publication::hasLeft(const RecapRequestContext& request) const {
     const auto packet = std::ranges::find(d_packets, request.connection, &Packet::connection);
-    return !isWithheld(request) && (packet == d_packets.end() || !isTooLarge(packet->message.blob()));
+    return request.canEncode && (packet == d_packets.end() || !isTooLarge(packet->message.blob()));
 }
 
 int Publication::finish() {

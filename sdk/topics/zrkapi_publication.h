@@ -27,9 +27,7 @@ public:
     void add(PublishMessageInfo& message, const RecapRequestContext* request, const SubscriberTables& tables);
     void send();
 
-    // Before the first message: of the recap for this request, none will leave, as some can't be encoded.
-    void withhold(const RecapRequestContext& request) { d_withheld.push_back(&request); }
-    // After the sending: false also for a recap that was too large, but true for one that has met a lost connection.
+    // A recap leaves whole or not at all. One that has met a lost connection counts as given.
     bool hasLeft(const RecapRequestContext& request) const;
 
     // With no lock held: writes the log, and waits while too much output waits on the connections. 0, or the code and
@@ -45,7 +43,6 @@ private:
         apimsg::SubscriptionDataMsgFormatter message;
     };
 
-    bool isWithheld(const RecapRequestContext& request) const;
     void append(const ConnectionContext& connection, std::string_view event);
     void cacheTick(int64_t topicId, int sequenceNumber, std::string_view event);
 
@@ -60,7 +57,6 @@ private:
     size_t d_numMessages = 0;
     std::optional<TickBufferCache::Clock::time_point> d_now;  // read for the first tick that is cached
     bool d_isTooLarge = false;
-    std::vector<const RecapRequestContext*> d_withheld;
     std::vector<std::pair<int, LogMessage>> d_logLines;
 
     // The list of a few packets allocates nothing.

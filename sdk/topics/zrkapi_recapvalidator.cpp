@@ -66,12 +66,14 @@ int RecapValidator::check(Requests* requests, const PublishMessageList& messages
         if (CorrelationKey(*id).valueType != ZRKAPI_CORRELATION_POINTER) return refuse(NO_POINTER, *id);
         (*requests)[i] = pending.find(RecapCorrelationIdUtil::key(*id));
         if (!(*requests)[i]) return refuse(NOT_PENDING, *id);
+        (*requests)[i]->canEncode = true;
     }
 
     std::map<uint64_t, Progress> progressByKey;
     for (size_t i = 0; i < messages.size(); ++i) {
-        const RecapRequestContext* const request = (*requests)[i].get();
+        RecapRequestContext* const request = (*requests)[i].get();
         if (!request) continue;
+        request->canEncode &= !messages[i]->encode(0, 0).empty();
         const PublishMessageInfo::Metadata& message = messages[i]->metadata;
         const Progress before = request->isStarted ? Progress::STARTED : Progress::NOT_STARTED;
         Progress& progress = progressByKey.emplace(RecapCorrelationIdUtil::key(*message.recapId), before).first->second;
@@ -84,13 +86,16 @@ int RecapValidator::check(Requests* requests, const PublishMessageList& messages
     return 0;
 }
 
-void RecapValidator::settle(const PublishMessageInfo& message, RecapRequestContext* request,
-                            PendingRecapRequestsMap* pending) {
-    const int fragmentType = message.metadata.fragmentType;
-    if (fragmentType == ZRKAPI_FRAGMENT_START || fragmentType == ZRKAPI_FRAGMENT_INTERMEDIATE) {
-        request->isStarted = true;
-    } else {
-        pending->take(RecapCorrelationIdUtil::key(*message.metadata.recapId));
+void RecapValidator::settle(const Requests& requests, const PublishMessageList& messages,
+                            const Publication& publication, PendingRecapRequestsMap* pending) {
+    for (size_t i = 0; i < messages.size(); ++i) {
+        if (!requests[i] || !publication.hasLeft(*requests[i])) continue;
+        const PublishMessageInfo::Metadata& message = messages[i]->metadata;
+        if (message.fragmentType == ZRKAPI_FRAGMENT_START || message.fragmentType == ZRKAPI_FRAGMENT_INTERMEDIATE) {
+            requests[i]->isStarted = true;
+        } else {
+            pending->take(RecapCorrelationIdUtil::key(*message.recapId));
+        }
     }
 }
 

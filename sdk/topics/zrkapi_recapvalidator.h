@@ -6,7 +6,7 @@
 
 #include "qutl_log.h"
 #include "zrkapi_pendingrecaprequestsmap.h"
-#include "zrkapi_publishevent.h"
+#include "zrkapi_publication.h"
 
 namespace Tarnwell {
 
@@ -15,11 +15,11 @@ struct RecapValidator {
 
     // The caller of both holds the subscriber manager's mutex.
 
-    // 0, or a code and the last error.
+    // 0, or a code and the last error. Notes at the requests whether their recaps can be encoded.
     [[nodiscard]] static int check(Requests* requests, const PublishMessageList& messages,
                                    const PendingRecapRequestsMap& pending, const qutl::ObjectCategory& category);
-    // After the message has left: its request is started, or no longer pending.
-    static void settle(const PublishMessageInfo& message, RecapRequestContext* request,
+    // After the sending: the requests whose recaps have left are started, or no longer pending.
+    static void settle(const Requests& requests, const PublishMessageList& messages, const Publication& publication,
                        PendingRecapRequestsMap* pending);
 };
 

@@ -275,18 +275,11 @@ int SubscriberManager::publish(const PublishEventImpl& event) {
     {
         const qormt::SpinningLockGuard guard(d_mutex);
         if (hasRecaps && RecapValidator::check(&requests, messages, *d_pendingRecaps, d_category) != 0) return 1;
-        // A recap leaves whole, or its request can be answered again.
-        for (size_t i = 0; i < requests.size(); ++i) {
-            if (requests[i] && messages[i]->encode(0, 0).empty()) publication.withhold(*requests[i]);
-        }
         for (size_t i = 0; i < messages.size(); ++i) {
             publication.add(*messages[i], hasRecaps ? requests[i].get() : nullptr, d_tables);
         }
         publication.send();
-        for (size_t i = 0; i < requests.size(); ++i) {
-            if (!requests[i] || !publication.hasLeft(*requests[i])) continue;
-            RecapValidator::settle(*messages[i], requests[i].get(), d_pendingRecaps.get());
-        }
+        if (hasRecaps) RecapValidator::settle(requests, messages, publication, d_pendingRecaps.get());
     }
     if (const int rc = publication.finish()) return rc;
     return canEncodeAll ? 0 : fail(ZRKAPI_ERROR_UNKNOWN, "BER encoding error for publish event");
