@@ -1,37 +1,45 @@
-// Knows how much memory is held through it. For one thread.
+// For a standard container that shall know how much memory it holds. For one thread.
 #pragma once
 
+#include <memory>
+
 #include "qenma_blocklist.h"
-#include "qorma_default.h"
 
 namespace Tarnwell::qutl {
 
-class CountingAllocator : public qorma::Allocator {
+template <class T>
+class CountingAllocator {
 public:
-    explicit CountingAllocator(qorma::Allocator* allocator = nullptr)
-        : d_allocator(qorma::Default::allocator(allocator)) {}
+    using value_type = T;
 
-    void* allocate(size_t size) override {
-        const size_t total = qenma::withHeader(size, HEADER_SIZE);
-        void* const block = d_allocator->allocate(total);
-        *static_cast<size_t*>(block) = total;
-        d_numBytesTotal += total;
-        return static_cast<char*>(block) + HEADER_SIZE;
+    // Counts there, each block with the header that the heap gives it.
+    explicit CountingAllocator(size_t* numBytesTotal) : d_numBytesTotal(numBytesTotal) {}
+    template <class U>
+    CountingAllocator(const CountingAllocator<U>& other) : d_numBytesTotal(other.d_numBytesTotal) {}
+
+    T* allocate(size_t count) {
+        T* const block = std::allocator<T>().allocate(count);
+        *d_numBytesTotal += totalSize(count);
+        return block;
     }
-    void deallocate(void* address) override {
-        if (!address) return;
-        void* const block = static_cast<char*>(address) - HEADER_SIZE;
-        d_numBytesTotal -= *static_cast<size_t*>(block);
-        d_allocator->deallocate(block);
+    void deallocate(T* block, size_t count) {
+        *d_numBytesTotal -= totalSize(count);
+        std::allocator<T>().deallocate(block, count);
     }
 
-    size_t numBytesTotal() const { return d_numBytesTotal; }  // of the blocks handed out, each with its header
+    template <class U>
+    bool operator==(const CountingAllocator<U>& other) const {
+        return d_numBytesTotal == other.d_numBytesTotal;
+    }
 
 private:
-    static constexpr size_t HEADER_SIZE = 16;
+    template <class U>
+    friend class CountingAllocator;
 
-    qorma::Allocator* d_allocator;
-    size_t d_numBytesTotal = 0;
+    static constexpr size_t HEADER_SIZE = 16;
+    static size_t totalSize(size_t count) { return qenma::withHeader(count * sizeof(T), HEADER_SIZE); }
+
+    size_t* d_numBytesTotal;
 };
 
 }  // namespace Tarnwell::qutl

@@ -5,7 +5,7 @@ namespace Tarnwell::qutl {
 int FixedSizeRecordBuffer::push(End end, const std::shared_ptr<const Record>& record) {
     const qormt::LockGuard guard(d_mutex);
     const size_t size = record->memorySize();
-    if (d_allocator.numBytesTotal() + size > d_maxTotalSize) return -1;
+    if (d_numQueueBytes + size > d_maxTotalSize) return -1;
     end == BACK ? d_records.push_back(record) : d_records.push_front(record);
     d_numRecordBytes += size;
     while (!d_records.empty() && totalSize() > d_maxTotalSize) take(end == BACK ? FRONT : BACK);

@@ -5,7 +5,6 @@
 #include <memory>
 #include <vector>
 
-#include "qorma_stdallocator.h"
 #include "qormt_mutex.h"
 #include "qutl_countingallocator.h"
 #include "qutl_record.h"
@@ -32,14 +31,14 @@ private:
     int push(End end, const std::shared_ptr<const Record>& record);
     std::shared_ptr<const Record> pop(End end);
     std::shared_ptr<const Record> take(End end) REQUIRES(d_mutex);
-    size_t totalSize() const REQUIRES(d_mutex) { return d_numRecordBytes + d_allocator.numBytesTotal(); }
+    size_t totalSize() const REQUIRES(d_mutex) { return d_numRecordBytes + d_numQueueBytes; }
 
     const size_t d_maxTotalSize;
     mutable qormt::Mutex d_mutex;
     size_t d_numRecordBytes GUARDED_BY(d_mutex) = 0;
-    CountingAllocator d_allocator GUARDED_BY(d_mutex);  // the queue's own memory counts, too
-    std::deque<std::shared_ptr<const Record>, qorma::StdAllocator<std::shared_ptr<const Record>>> d_records
-        GUARDED_BY(d_mutex){&d_allocator};
+    size_t d_numQueueBytes GUARDED_BY(d_mutex) = 0;  // the queue's own memory counts, too
+    using Allocator = CountingAllocator<std::shared_ptr<const Record>>;
+    std::deque<std::shared_ptr<const Record>, Allocator> d_records GUARDED_BY(d_mutex){Allocator(&d_numQueueBytes)};
 };
 
 }  // namespace Tarnwell::qutl

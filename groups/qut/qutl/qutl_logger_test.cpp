@@ -1,6 +1,7 @@
 #include "qutl_logger.h"
 
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include <thread>
 
@@ -136,16 +137,18 @@ TEST(FixedSizeRecordBuffer, givesUpTheOldestRecords) {
 }
 
 TEST(CountingAllocator, countsBlocksWithTheirHeaders) {
-    CountingAllocator allocator;
+    size_t total = 0;
+    CountingAllocator<char> allocator(&total);
     for (const auto& [size, counted] :
          std::initializer_list<std::pair<size_t, size_t>>{{0, 16}, {1, 32}, {16, 32}, {17, 48}}) {
-        void* const block = allocator.allocate(size);
-        EXPECT_EQ(allocator.numBytesTotal(), counted);
-        allocator.deallocate(block);
-        EXPECT_EQ(allocator.numBytesTotal(), 0u);
+        char* const block = allocator.allocate(size);
+        EXPECT_EQ(total, counted);
+        EXPECT_GE(malloc_usable_size(block), size);  // the heap's own: who looks for lost memory finds it in use
+        allocator.deallocate(block, size);
+        EXPECT_EQ(total, 0u);
     }
-    allocator.deallocate(nullptr);
-    EXPECT_THROW(allocator.allocate(SIZE_MAX - 8), std::bad_alloc);
+    EXPECT_THROW(static_cast<void>(allocator.allocate(SIZE_MAX - 8)), std::bad_alloc);
+    EXPECT_EQ(total, 0u);
 }
 
 TEST(LoggerManagerConfiguration, printsItself) {
