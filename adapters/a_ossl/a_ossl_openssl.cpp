@@ -35,7 +35,9 @@ std::string pemOf(X509* certificate) {
 std::string describe(X509* certificate) {
     constexpr unsigned long omitted = X509_FLAG_NO_HEADER | X509_FLAG_NO_SIGNAME | X509_FLAG_NO_PUBKEY |
                                       X509_FLAG_NO_EXTENSIONS | X509_FLAG_NO_SIGDUMP | X509_FLAG_NO_AUX;
-    return printed([=](BIO* memory) { return X509_print_ex(memory, certificate, XN_FLAG_SEP_COMMA_PLUS, omitted); });
+    constexpr unsigned long nameForm =
+        XN_FLAG_SEP_COMMA_PLUS | ASN1_STRFLGS_ESC_CTRL;  // names are the peer's own words
+    return printed([=](BIO* memory) { return X509_print_ex(memory, certificate, nameForm, omitted); });
 }
 
 std::string errnoText(int systemError) { return systemError == 0 ? "" : std::generic_category().message(systemError); }
