@@ -85,6 +85,25 @@ bool hasTimeField(const std::string& pattern) {
     return false;
 }
 
+// Leaves nothing of a record that doesn't fit: the next would begin in its midst.
+int append(int descriptor, std::string_view line) {
+    std::string_view rest = line;
+    while (!rest.empty()) {
+        const int count = FilesystemUtil::write(descriptor, rest.data(), int(rest.size()));
+        if (count <= 0) break;
+        rest.remove_prefix(size_t(count));
+    }
+    if (rest.empty()) return 0;
+
+    const int error = errno;
+    const int64_t end = FilesystemUtil::seek(descriptor, 0, FilesystemUtil::SEEK_FROM_CURRENT);
+    if (end == FilesystemUtil::getFileSize(descriptor)) {  // other processes may write to it, too
+        [[maybe_unused]] const int isCut = ftruncate(descriptor, end - int64_t(line.size() - rest.size()));
+    }
+    errno = error;
+    return -1;
+}
+
 }  // namespace
 
 int FileObserver2::enableFileLogging(const std::string& fileNamePattern, bool appendsTimestamp) {
@@ -209,10 +228,12 @@ int FileObserver2::open() {
 int FileObserver2::close() { return d_descriptor == -1 ? 0 : FilesystemUtil::close(std::exchange(d_descriptor, -1)); }
 
 void FileObserver2::write(const std::string& line) {
-    d_size += int64_t(line.size());
-    if (FilesystemUtil::writeAll(d_descriptor, line) == 0) return;
-    report(qors::LogSeverity::ERROR, "Error on file stream for %s: %s.", d_fileName.c_str(), std::strerror(errno));
-    static_cast<void>(close());
+    if (append(d_descriptor, line) == 0) {
+        d_size += int64_t(line.size());
+        d_isFailing = false;
+    } else if (!std::exchange(d_isFailing, true)) {
+        report(qors::LogSeverity::ERROR, "Error on file stream for %s: %s.", d_fileName.c_str(), std::strerror(errno));
+    }
 }
 
 bool FileObserver2::isRotationDue(const Record& record) const {

@@ -1,5 +1,5 @@
 // Writes records to a file, and rotates it: when it has become too large or too old it gets another name, and a new one
-// takes its place.
+// takes its place. Records that a full disk doesn't take are lost.
 #pragma once
 
 #include <functional>
@@ -73,7 +73,8 @@ private:
     mutable qormt::Mutex d_mutex;
     int d_descriptor GUARDED_BY(d_mutex) = -1;
     bool d_isRegularFile GUARDED_BY(d_mutex) = false;
-    int64_t d_size GUARDED_BY(d_mutex) = 0;  // counted, as asking for it costs a third of a record
+    int64_t d_size GUARDED_BY(d_mutex) = 0;        // counted, as asking for it costs a third of a record
+    bool d_isFailing GUARDED_BY(d_mutex) = false;  // which is reported once, until a record is written
     std::string d_fileNamePattern GUARDED_BY(d_mutex);
     std::string d_fileName GUARDED_BY(d_mutex);
     qent::Datetime d_openTime GUARDED_BY(d_mutex);  // UTC, as are all without another word

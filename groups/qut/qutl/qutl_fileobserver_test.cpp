@@ -1,8 +1,10 @@
 #include "qutl_fileobserver.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -16,6 +18,7 @@
 using namespace Tarnwell;
 using namespace Tarnwell::qutl;
 using testing::AllOf;
+using testing::AnyOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -66,6 +69,24 @@ private:
     static inline std::atomic<int64_t> s_now;
     const qent::CurrentTimeSource::Function d_timeBefore =
         qent::CurrentTimeSource::install([] { return qors::TimeInterval(s_now, 0); });
+};
+
+// As a full disk: the system writes what still fits.
+class FileSizeLimit {
+public:
+    explicit FileSizeLimit(uintmax_t size) {
+        getrlimit(RLIMIT_FSIZE, &d_before);
+        const rlimit limit{rlim_t(size), d_before.rlim_max};
+        EXPECT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
+    }
+    ~FileSizeLimit() {
+        setrlimit(RLIMIT_FSIZE, &d_before);
+        std::signal(SIGXFSZ, d_handlerBefore);
+    }
+
+private:
+    rlimit d_before;
+    void (*const d_handlerBefore)(int) = std::signal(SIGXFSZ, SIG_IGN);
 };
 
 }  // namespace
@@ -184,14 +205,26 @@ TEST_F(FileObserverTest, reportsWhyAFileCannotBeOpened) {
     file.publish(makeRecord("dropped"), {});
 }
 
-TEST_F(FileObserverTest, stopsAfterAWriteError) {
+TEST_F(FileObserverTest, goesOnBehindTheLastWholeRecordWhenAFullDiskHasSpaceAgain) {
     FileObserver2 file;
-    testing::internal::CaptureStderr();
-    ASSERT_EQ(file.enableFileLogging("/dev/full"), 0);
-    file.publish(makeRecord("x"), {});
-    EXPECT_THAT(testing::internal::GetCapturedStderr(),
-                HasSubstr("Error on file stream for /dev/full: No space left on device."));
-    EXPECT_FALSE(file.isFileLoggingEnabled());
+    file.setFormat("%m\n");
+    ASSERT_EQ(file.enableFileLogging(path("app.log")), 0);
+    const auto publish = [&](const std::string& letters) {
+        testing::internal::CaptureStderr();
+        for (const char letter : letters) file.publish(makeRecord(std::string(1000, letter)), {});
+        const std::string reports = testing::internal::GetCapturedStderr();
+        EXPECT_THAT(reports, AnyOf(IsEmpty(), HasSubstr("Error on file stream for " + path("app.log") + ": File")));
+        return std::ranges::count(reports, '\n');
+    };
+    EXPECT_EQ(publish("a"), 0);
+    for (const char* letters : {"bcd", "fgh"}) {
+        const FileSizeLimit limit(fs::file_size(path("app.log")) + 1500);
+        EXPECT_EQ(publish(letters), 1);
+    }
+    EXPECT_EQ(publish("i"), 0);
+    std::string expected;
+    for (const char letter : {'a', 'b', 'f', 'i'}) expected += std::string(1000, letter) + '\n';
+    EXPECT_EQ(contents("app.log"), expected);
 }
 
 TEST_F(FileObserverTest, losesAndTearsNoRecordOfManyThreads) {
