@@ -1,4 +1,7 @@
 // Sessions as programs use them, against the simulated network.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <future>
 #include <random>
 #include <thread>
@@ -174,6 +177,17 @@ TEST(Session, canBeEndedByTheHandlerOfAnotherOneWithWhichItSharesAThread) {
     ASSERT_EQ(zrkapi_Session_start(second), 0);
     hasEnded.get_future().wait();
     EXPECT_THAT(first.drain(), ElementsAre(UP, STARTED, DOWN, TERMINATED));
+}
+
+TEST(Session, takesNoDescriptorOfAStandardStreamThatTheProgramHasClosed) {
+    const int input = dup(STDIN_FILENO);
+    close(STDIN_FILENO);
+    Server server;
+    Session session(Options(server.port()));
+    EXPECT_EQ(zrkapi_Session_start(session), 0);
+    EXPECT_EQ(fcntl(STDIN_FILENO, F_GETFD), -1);
+    dup2(input, STDIN_FILENO);
+    close(input);
 }
 
 TEST(Session, showsItsCertificateToServersThatWantTls) {

@@ -6,6 +6,7 @@
 
 #include <cerrno>
 
+#include "qors_descriptor.h"
 #include "zrkapi_loggingutil.h"
 
 namespace Tarnwell {
@@ -41,8 +42,8 @@ std::string LogFileUtil::homeDirectory() { return directory("HOME", ""); }
 int LogFileUtil::openPrivateFile(const std::string& path, FilesystemUtil::OpenPolicy policy) {
     // Without O_NONBLOCK a planted pipe could hold us up.
     const int flags = O_RDWR | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC | O_NOCTTY;
-    const int descriptor =
-        open(path.c_str(), policy == FilesystemUtil::OPEN_EXISTING ? flags : flags | O_CREAT, PRIVATE);
+    const int descriptor = qors::Descriptor::keepOffStandardStreams(
+        open(path.c_str(), policy == FilesystemUtil::OPEN_EXISTING ? flags : flags | O_CREAT, PRIVATE));
     if (descriptor == -1) return -1;
     Status status{};
     const bool isOurs = fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid();

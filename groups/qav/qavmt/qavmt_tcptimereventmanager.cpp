@@ -18,6 +18,7 @@
 #include "qencc_timeditemqueue.h"
 #include "qormt_latch.h"
 #include "qors_assert.h"
+#include "qors_descriptor.h"
 #include "qors_log.h"
 #include "qors_systemtime.h"
 
@@ -45,7 +46,7 @@ struct TcpTimerEventManager::ControlChannel {
     }
 
     [[nodiscard]] int open() {
-        handle = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
+        handle = qors::Descriptor::keepOffStandardStreams(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC));
         if (handle != -1) return 0;
         LOG_ERROR("(PID: %d) Failed to create control channel (platformErrorCode = %d, rc = %d).\n", getpid(), errno,
                   -1);

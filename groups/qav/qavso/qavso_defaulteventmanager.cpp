@@ -6,11 +6,18 @@
 #include <cstdio>
 
 #include "qors_assert.h"
+#include "qors_descriptor.h"
 
 namespace Tarnwell::qavso {
 
+namespace {
+
+int openEpoll() { return qors::Descriptor::keepOffStandardStreams(epoll_create1(EPOLL_CLOEXEC)); }
+
+}  // namespace
+
 DefaultEventManager<Platform::EPOLL>::DefaultEventManager(TimeMetrics* timeMetrics)
-    : DefaultEventManager(timeMetrics, epoll_create1(EPOLL_CLOEXEC)) {}
+    : DefaultEventManager(timeMetrics, openEpoll()) {}
 
 DefaultEventManager<Platform::EPOLL>::DefaultEventManager(TimeMetrics* timeMetrics, int epoll)
     : EventManager(timeMetrics), d_epoll(epoll) {
@@ -66,13 +73,13 @@ int DefaultEventManager<Platform::POLL>::wait(std::vector<ReadySocket>* ready, i
 }
 
 bool DefaultEventManagerUtil::isEpollAvailable() {
-    const int handle = epoll_create1(EPOLL_CLOEXEC);
+    const int handle = openEpoll();
     if (handle != -1) close(handle);
     return handle != -1;
 }
 
 std::unique_ptr<EventManager> DefaultEventManagerUtil::create(TimeMetrics* timeMetrics) {
-    const int epoll = epoll_create1(EPOLL_CLOEXEC);  // once: another thread may take the last descriptor after a test
+    const int epoll = openEpoll();  // once: another thread may take the last descriptor after a test
     if (epoll == -1) return std::make_unique<DefaultEventManager<Platform::POLL>>(timeMetrics);
     return std::unique_ptr<EventManager>(new DefaultEventManager<Platform::EPOLL>(timeMetrics, epoll));
 }

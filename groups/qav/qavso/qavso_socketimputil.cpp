@@ -10,6 +10,8 @@
 #include <cerrno>
 #include <climits>
 
+#include "qors_descriptor.h"
+
 namespace Tarnwell::qavso {
 namespace {
 
@@ -124,7 +126,7 @@ SocketStatus::Enum SocketImpUtil::mapErrno(int error) {
 }
 
 int SocketImpUtil::open(int* handle, int type, int protocol, int* errorCode) {
-    *handle = ::socket(AF_INET, type | SOCK_CLOEXEC, protocol);
+    *handle = qors::Descriptor::keepOffStandardStreams(::socket(AF_INET, type | SOCK_CLOEXEC, protocol));
     return std::min(status(*handle, errorCode), 0);
 }
 
@@ -144,7 +146,7 @@ int SocketImpUtil::listen(int handle, int backlog, int* errorCode) {
 
 int SocketImpUtil::accept(int* newHandle, IPv4Address* peer, int handle, int* errorCode) {
     const auto call = [&](int listener, sockaddr* address, socklen_t* size) {
-        *newHandle = ::accept4(listener, address, size, SOCK_CLOEXEC);
+        *newHandle = qors::Descriptor::keepOffStandardStreams(::accept4(listener, address, size, SOCK_CLOEXEC));
         return std::min(*newHandle, 0);
     };
     return getAddress(call, peer, handle, errorCode);

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <string>
@@ -51,6 +52,27 @@ TEST(SocketImpUtil, carriesBytesBetweenPairs) {
     }
     int pair[2];
     EXPECT_EQ(SocketImpUtil::socketPair(pair, SOCK_RAW), -1);
+}
+
+TEST(SocketImpUtil, leavesTheNumbersOfStandardStreamsFree) {
+    int streams[3], pair[2];
+    for (int i = 0; i < 3; ++i) {
+        streams[i] = fcntl(i, F_DUPFD_CLOEXEC, 3);
+        close(i);
+    }
+    const int rc = SocketImpUtil::socketPair(pair, SOCK_STREAM);
+    for (int i = 0; i < 3; ++i) {
+        dup2(streams[i], i);
+        close(streams[i]);
+    }
+    ASSERT_EQ(rc, 0);
+    for (const int handle : pair) {
+        EXPECT_GT(handle, STDERR_FILENO);
+        int flags = 0;
+        EXPECT_EQ(SocketImpUtil::getCloseOnExec(&flags, handle), 0);
+        EXPECT_EQ(flags, FD_CLOEXEC);
+        if (handle > STDERR_FILENO) SocketImpUtil::close(handle);
+    }
 }
 
 TEST(SocketImpUtil, reportsADeadConnectionWithoutASignal) {

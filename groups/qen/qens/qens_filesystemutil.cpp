@@ -20,6 +20,7 @@
 
 #include "qent_epochutil.h"
 #include "qors_assert.h"
+#include "qors_descriptor.h"
 
 namespace Tarnwell::qens {
 
@@ -111,7 +112,7 @@ int FilesystemUtil::open(const char* path, OpenPolicy openPolicy, IoPolicy ioPol
         flags |= O_TRUNC;
     }
     const mode_t mode = openPolicy == CREATE_NEW_PRIVATE ? 0600 : 0666;
-    return repeatInterrupted([&] { return ::open(path, flags, mode); });
+    return qors::Descriptor::keepOffStandardStreams(repeatInterrupted([&] { return ::open(path, flags, mode); }));
 }
 
 int FilesystemUtil::close(int descriptor) {
