@@ -1,6 +1,6 @@
 #include "qutl_fileobserver.h"
 
-#include <cstdio>
+#include "qutl_standardoutput.h"
 
 namespace Tarnwell::qutl {
 
@@ -74,11 +74,7 @@ bool FileObserver::isUserFieldsEnabled() const {
 
 void FileObserver::publish(const Record& record, const Transmission::Context& context) {
     const qormt::LockGuard guard(d_mutex);
-    if (d_stdoutThreshold >= record.severity) {
-        const std::string line = d_stdoutFormatter(record);
-        std::fwrite(line.data(), 1, line.size(), stdout);
-        std::fflush(stdout);
-    }
+    if (d_stdoutThreshold >= record.severity) StandardOutput::print(d_stdoutFormatter(record));
     d_file.publish(record, context);
 }
 

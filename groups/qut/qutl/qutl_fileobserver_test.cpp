@@ -1,8 +1,10 @@
 #include "qutl_fileobserver.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
@@ -20,6 +22,7 @@ using namespace Tarnwell::qutl;
 using testing::AllOf;
 using testing::AnyOf;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
@@ -253,6 +256,36 @@ TEST_F(FileObserverTest, losesAndTearsNoRecordOfManyThreads) {
     }
     EXPECT_GT(files().size(), 5u);
     EXPECT_TRUE(std::ranges::equal(lines, expected));
+}
+
+TEST(FileObserver, losesWhatNobodyReads) {
+    int pipe[2];
+    ASSERT_EQ(pipe2(pipe, O_NONBLOCK | O_CLOEXEC), 0);
+    std::string buffer(4096, '.');
+    while (write(pipe[1], buffer.data(), buffer.size()) > 0) continue;
+    fcntl(pipe[1], F_SETFL, 0);
+    const int outputBefore = dup(STDOUT_FILENO);
+    dup2(pipe[1], STDOUT_FILENO);
+    close(pipe[1]);
+
+    FileObserver observer;
+    const auto print = [&](const char* text) { observer.publish(makeRecord(text), {}); };
+    print("full");
+    flockfile(stdout);  // as a thread of the program does while it waits there
+    std::thread(print, "locked").join();
+    funlockfile(stdout);
+    while (read(pipe[0], buffer.data(), buffer.size()) == ssize_t(buffer.size())) continue;
+    print("taken");
+    buffer.resize(size_t(read(pipe[0], buffer.data(), buffer.size())));
+    close(pipe[0]);
+    print("gone");
+    close(STDOUT_FILENO);
+    print("closed");
+
+    dup2(outputBefore, STDOUT_FILENO);
+    close(outputBefore);
+    EXPECT_THAT(buffer, EndsWith(" taken \n"));
+    EXPECT_EQ(std::ranges::count(buffer, '\n'), 2);
 }
 
 TEST(FileObserver, printsWhatIsSevereInTheFormThatWasChosen) {

@@ -1,0 +1,13 @@
+// Prints without waiting for whoever reads the program's output: he may have stopped, or gone.
+#pragma once
+
+#include <string_view>
+
+namespace Tarnwell::qutl {
+
+struct StandardOutput {
+    // Behind what the program has printed. A text that the output doesn't take at once is lost.
+    static void print(std::string_view text);
+};
+
+}  // namespace Tarnwell::qutl
