@@ -5,12 +5,12 @@
 #include <cinttypes>
 #include <cstdio>
 
-#include "qavso_hostresolver.h"
+#include "qavso_ipv4address.h"
 #include "qens_processutil.h"
 #include "qormt_mutex.h"
 #include "qors_systemtime.h"
-#include "qutl_log.h"
 #include "zrkapi_export.h"
+#include "zrkapi_systemutil.h"
 
 namespace Tarnwell {
 namespace {
@@ -21,18 +21,12 @@ int checkOptions(const zrkapi_ServiceRegistrationOptions* options) {
     return nonNull({{options, "Null ServiceRegistrationOptions"}});
 }
 
-uint32_t localAddress() {  // 0 when it can't be found
-    ZRK_LOG_CATEGORY("zrkapi.ServiceRegistrationOptionsImplUtil");
+uint32_t localAddress() {  // 0 on a machine without a network
     static std::atomic<uint32_t> known{0};
     if (known != 0) return known;
-    std::string name;
-    if (qavso::HostResolver::getLocalHostname(&name) != 0) ZRK_LOG(ERROR) << "Failed to determine local hostname!";
-    qavso::IPv4Address address;
-    if (qavso::HostResolver::getAddress(&address, name.c_str()) != 0) {
-        ZRK_LOG(ERROR) << "Failed to resolve hostname:" << name;
-        return 0;
-    }
-    return known = ntohl(address.address());
+    std::vector<std::string> addresses;
+    if (!SystemUtil::getLocalIpAddresses(&addresses) || addresses.empty()) return 0;
+    return known = ntohl(qavso::IPv4Address(addresses.front(), 0).address());
 }
 
 uint64_t nextTimeStampUs() {

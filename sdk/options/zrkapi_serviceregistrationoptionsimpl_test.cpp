@@ -5,7 +5,11 @@
 #include <memory>
 #include <set>
 
+#include "qavso_hostresolver.h"
+
 namespace {
+
+using Tarnwell::qavso::HostResolver;
 
 using Options =
     std::unique_ptr<zrkapi_ServiceRegistrationOptions, decltype(&zrkapi_ServiceRegistrationOptions_destroy)>;
@@ -81,9 +85,13 @@ TEST(ServiceRegistrationOptions, refuseNull) {
     EXPECT_EQ(groupIdOf(options), "");
 }
 
-TEST(UniqueId, IsNeverTheSameTwice) {
+TEST(UniqueId, IsNeverTheSameTwiceAndWaitsForNoNameServer) {
+    static int numLookUps = 0;
+    const auto before = HostResolver::setResolveByNameCallback([](auto...) { return ++numLookUps, -1; });
     std::set<std::string> ids;
     for (int i = 0; i < 20; ++i) ids.insert(Tarnwell::ServiceRegistrationOptionsImplUtil::generateUniqueId());
+    HostResolver::setResolveByNameCallback(before);
+    EXPECT_EQ(numLookUps, 0);
     EXPECT_EQ(ids.size(), 20u);
     EXPECT_EQ(ids.begin()->size(), 32u);
     EXPECT_EQ(ids.begin()->find_first_not_of("0123456789ABCDEF"), std::string::npos);

@@ -1,4 +1,4 @@
-// What a token request tells of this machine. Any thread may ask.
+// What requests and ids tell of this machine. Any thread may ask.
 #pragma once
 
 #include <string>
