@@ -1063,8 +1063,8 @@ int zrkapi_SchemaTypeDefinition_print(zrkapi_SchemaTypeDefinition* type, zrkapi_
 
 /* ---- Services ----
  * What a service can do, as its schema says: operations, each with a request and its possible responses, and events. A
- * session lends its services; a reference keeps one beyond the session. Operations and definitions belong to their
- * service. */
+ * session lends the services that it is asked for until it ends; that of a message or a topic stays as long as these
+ * do. A reference keeps a service beyond that. Operations and definitions belong to their service. */
 
 /* The name in lower case, such as "//zrk/refdata", and what the schema says of the service. */
 const char* zrkapi_Service_name(zrkapi_Service* service);
