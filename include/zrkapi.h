@@ -286,7 +286,8 @@ int zrkapi_SessionOptions_getServerAddress(zrkapi_SessionOptions* options, const
 void zrkapi_SessionOptions_setTlsOptions(zrkapi_SessionOptions* options, const zrkapi_TlsOptions* tlsOptions);
 
 /* How long the TCP connect to a server may take, and then once more the handshake with it: 1 to 120000 ms, default
- * 5000, rounded up to whole seconds. */
+ * 5000, rounded up to whole seconds. A start waits at most as long again for the server to tell of
+ * its cluster. */
 int zrkapi_SessionOptions_setConnectTimeout(zrkapi_SessionOptions* options, unsigned int timeoutMs);
 int zrkapi_SessionOptions_connectTimeout(zrkapi_SessionOptions* options);
 
