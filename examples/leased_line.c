@@ -1,6 +1,7 @@
-/* A program on a leased line: asks the network which servers it is to use, and connects to them.
+/* A program on a leased line: asks the network which servers it is to use, and connects to them. The password of its
+ * credentials comes from the environment variable KEY_PASSWORD.
  *
- *     leased_line 8194|8196 CLIENT.p12 PASSWORD TRUSTED.p7 */
+ *     leased_line 8194|8196 CLIENT.p12 TRUSTED.p7 */
 #include "example.h"
 
 static void printServers(zrkapi_SessionOptions* options) {
@@ -21,11 +22,11 @@ static void printEvents(zrkapi_Session* session) {
 }
 
 int main(int argc, char** argv) {
-    if (argc != 5) {
-        fprintf(stderr, "leased_line 8194|8196 CLIENT.p12 PASSWORD TRUSTED.p7\n");
+    if (argc != 4) {
+        fprintf(stderr, "leased_line 8194|8196 CLIENT.p12 TRUSTED.p7\n");
         return 1;
     }
-    zrkapi_TlsOptions* const tls = zrkapi_TlsOptions_createFromFiles(argv[2], argv[3], argv[4]);
+    zrkapi_TlsOptions* const tls = createTlsOptions(argv[2], argv[3]);
     zrkapi_SessionOptions* const options = zrkapi_SessionOptions_create();
     check(zrkapi_WyvUtil_getOptionsForLeasedLines(options, tls, atoi(argv[1])));
     printServers(options);

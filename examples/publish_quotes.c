@@ -3,9 +3,6 @@
  *
  *     publish_quotes HOST PORT
  */
-#define _POSIX_C_SOURCE 200809L
-#include <time.h>
-
 #include "example.h"
 
 #define SERVICE "//zrk/quotes"
@@ -17,7 +14,8 @@ typedef struct {
 } Security;
 
 static zrkapi_ProviderSession* session;
-static zrkapi_Service* service;
+static zrkapi_Service* service; /* null until it is registered */
+static int mustRegister = 0;
 static Security securities[MAX_TOPICS];
 static int numSecurities = 0;
 
@@ -39,8 +37,10 @@ static zrkapi_EventFormatter* beginEvent(zrkapi_Event** event) {
     return formatter;
 }
 
+/* A tick that is refused is no reason to stop: the next may go out. */
 static void publishEvent(zrkapi_Event* event, zrkapi_EventFormatter* formatter) {
-    check(zrkapi_ProviderSession_publish(session, event));
+    const int code = zrkapi_ProviderSession_publish(session, event);
+    if (code != 0) fprintf(stderr, "Not published: %s\n", zrkapi_getLastErrorDescription(code));
     zrkapi_EventFormatter_destroy(formatter);
     zrkapi_Event_release(event);
 }
@@ -87,9 +87,20 @@ static void answerRecap(zrkapi_Message* request) {
     const zrkapi_CorrelationId id = zrkapi_Message_correlationId(request, 0);
     zrkapi_Event* event;
     zrkapi_EventFormatter* const formatter = beginEvent(&event);
-    check(zrkapi_EventFormatter_appendRecapMessage(formatter, security->topic, &id));
-    setQuote(formatter, security);
+    const int code = zrkapi_EventFormatter_appendRecapMessage(formatter, security->topic, &id);
+    if (code == 0) {
+        setQuote(formatter, security);
+    } else { /* the subscriber has gone already */
+        fprintf(stderr, "No recap: %s\n", zrkapi_getLastErrorDescription(code));
+    }
     publishEvent(event, formatter);
+}
+
+/* "ServiceRegistered" follows, or "ServiceRegisterFailure". */
+static void registerService(void) {
+    zrkapi_CorrelationId id = {0};
+    check(zrkapi_ProviderSession_registerServiceAsync(session, SERVICE, NULL, &id, NULL));
+    mustRegister = 0;
 }
 
 /* A lost connection needs no care here: the session registers the service again, and subscribers come back. Returns
@@ -101,6 +112,11 @@ static int handleEvent(zrkapi_Event* event, int isStopping) {
         printMessage(message);
         if (isLastMessage(message)) canGoOn = 0;
         if (isStopping) continue;
+        if (hasType(message, "SessionStarted") || hasType(message, "ServiceRegisterFailure")) mustRegister = 1;
+        if (hasType(message, "ServiceRegistered")) {
+            check(zrkapi_AbstractSession_getService(zrkapi_ProviderSession_getAbstractSession(session), &service,
+                                                    SERVICE));
+        }
         if (hasType(message, "TopicSubscribed") && !securityOf(message)) createTopic(message);
         if (hasType(message, "TopicCreated")) securityOf(message);
         if (hasType(message, "TopicRecap")) answerRecap(message);
@@ -110,14 +126,9 @@ static int handleEvent(zrkapi_Event* event, int isStopping) {
     return canGoOn;
 }
 
-static long long nowMs(void) {
-    struct timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
-    return now.tv_sec * 1000LL + now.tv_nsec / 1000000;
-}
-
 int main(int argc, char** argv) {
     if (argc != 3) return fprintf(stderr, "usage: %s HOST PORT\n", argv[0]), 2;
+    catchInterrupt();
     quoteName = zrkapi_Name_create("Quote");
     bidName = zrkapi_Name_create("bid");
     askName = zrkapi_Name_create("ask");
@@ -127,25 +138,20 @@ int main(int argc, char** argv) {
     zrkapi_SessionOptions* const options = createOptions(argv[1], argv[2]);
     session = zrkapi_ProviderSession_create(options, NULL, NULL, NULL);
     zrkapi_SessionOptions_destroy(options);
-    zrkapi_Event* event;
-    if (zrkapi_ProviderSession_start(session) != 0 ||
-        zrkapi_ProviderSession_registerService(session, SERVICE, NULL, NULL) != 0) {
-        while (zrkapi_ProviderSession_tryNextEvent(session, &event) == 0) handleEvent(event, 1); /* they say why */
-        zrkapi_ProviderSession_destroy(session);
-        return 1;
-    }
-    check(zrkapi_AbstractSession_getService(zrkapi_ProviderSession_getAbstractSession(session), &service, SERVICE));
+    check(
+        zrkapi_ProviderSession_startAsync(session)); /* the other form would wait for a server, whatever Ctrl-C says */
 
-    catchInterrupt();
+    zrkapi_Event* event;
     int canGoOn = 1;
-    for (long long due = nowMs(); canGoOn && !isInterrupted;) {
-        const long long wait = due - nowMs();
+    for (long long quoteTime = nowMs(), registrationTime = 0; canGoOn && !isInterrupted;) {
+        const long long wait = quoteTime - nowMs();
         if (wait > 0) {
             check(zrkapi_ProviderSession_nextEvent(session, &event, (unsigned)wait));
             canGoOn = handleEvent(event, 0);
         } else {
-            publishQuotes();
-            due = nowMs() + QUOTE_INTERVAL_MS;
+            if (mustRegister && isDue(&registrationTime, RETRY_PAUSE_MS)) registerService();
+            if (service) publishQuotes();
+            quoteTime = nowMs() + QUOTE_INTERVAL_MS;
         }
     }
 

@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "example.h"
@@ -43,7 +44,21 @@ class Board {
 public:
     // Each has its place on the board as its correlation id.
     explicit Board(const std::vector<std::string>& topics) {
-        for (const std::string& topic : topics) d_rows.push_back({topic, nullptr});
+        for (const std::string& topic : topics) d_rows.push_back({topic});
+    }
+
+    // To the topics that have no subscription and should have one: all at first, later those that have lost it.
+    void subscribe(zrkapi_Session* session) {
+        zrkapi_SubscriptionList* const list = zrkapi_SubscriptionList_create();
+        std::unique_lock lock(d_mutex);
+        for (size_t i = 0; i < d_rows.size(); ++i) {
+            const zrkapi_CorrelationId id = idOf(i);
+            if (!std::exchange(d_rows[i].isWanted, false)) continue;
+            check(zrkapi_SubscriptionList_add(list, d_rows[i].topic.c_str(), &id, nullptr, nullptr, 0, 0));
+        }
+        lock.unlock();
+        if (zrkapi_SubscriptionList_size(list) > 0) check(zrkapi_Session_subscribe(session, list, nullptr, nullptr, 0));
+        zrkapi_SubscriptionList_destroy(list);
     }
 
     static void handle(zrkapi_Event* event, zrkapi_Session*, void* board) {
@@ -72,12 +87,14 @@ public:
         fflush(stdout);
     }
 
+    bool hasSessionStarted() const { return d_hasSessionStarted; }
     bool hasSessionEnded() const { return d_hasSessionEnded; }
 
 private:
     struct Row {
         std::string topic;
-        KeptMessage lastTick;
+        bool isWanted = true;
+        KeptMessage lastTick = nullptr;
         double low = NAN, high = NAN;
         long long numTicks = 0, numLost = 0;
     };
@@ -96,27 +113,22 @@ private:
         } else if (zrkapi_Message_messageType(message) == DATA_LOSS) {
             const std::lock_guard lock(d_mutex);
             d_rows[place].numLost += std::llround(numberOf(message, NUM_DROPPED));
-        } else if (isLastMessage(message) || hasType(message, "SubscriptionFailure") ||
-                   hasType(message, "SubscriptionTerminated")) {
+        } else if (isEnd(message)) {
             printMessage(message);
-            if (isLastMessage(message)) d_hasSessionEnded = true;
+            const std::lock_guard lock(d_mutex);
+            d_rows[place].isWanted = isWorthRetrying(message);
+        } else if (isLastMessage(message)) {
+            printMessage(message);
+            d_hasSessionEnded = true;
+        } else if (hasType(message, "SessionStarted")) {
+            d_hasSessionStarted = true;
         }
     }
 
     mutable std::mutex d_mutex;
     std::vector<Row> d_rows;  // under the mutex
-    std::atomic<bool> d_hasSessionEnded = false;
+    std::atomic<bool> d_hasSessionStarted = false, d_hasSessionEnded = false;
 };
-
-void subscribe(zrkapi_Session* session, const std::vector<std::string>& topics) {
-    zrkapi_SubscriptionList* const list = zrkapi_SubscriptionList_create();
-    for (size_t i = 0; i < topics.size(); ++i) {
-        const zrkapi_CorrelationId id = idOf(i);
-        check(zrkapi_SubscriptionList_add(list, topics[i].c_str(), &id, nullptr, nullptr, 0, 0));
-    }
-    check(zrkapi_Session_subscribe(session, list, nullptr, nullptr, 0));
-    zrkapi_SubscriptionList_destroy(list);
-}
 
 }  // namespace
 
@@ -126,18 +138,15 @@ int main(int argc, char** argv) {
         return 1;
     }
     catchInterrupt();
-    const std::vector<std::string> topics(argv + 3, argv + argc);
-    Board board(topics);
+    Board board({argv + 3, argv + argc});
 
     zrkapi_SessionOptions* const options = createOptions(argv[1], argv[2]);
     zrkapi_Session* const session = zrkapi_Session_create(options, Board::handle, nullptr, &board);
     zrkapi_SessionOptions_destroy(options);
-    if (zrkapi_Session_start(session) == 0) {
-        subscribe(session, topics);
-        while (!isInterrupted && !board.hasSessionEnded()) {
-            sleep(1);  // or until Ctrl-C
-            board.print();
-        }
+    check(zrkapi_Session_startAsync(session));
+    for (long long retryTime = 0; !isInterrupted && !board.hasSessionEnded(); board.print()) {
+        if (board.hasSessionStarted() && isDue(&retryTime, RETRY_PAUSE_MS)) board.subscribe(session);
+        sleep(1);  // or until Ctrl-C
     }
     zrkapi_Session_destroy(session);  // the handler isn't called after that
     return isInterrupted ? 0 : 1;

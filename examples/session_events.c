@@ -1,6 +1,7 @@
-/* Connects to a server and prints every event, until Ctrl-C. For TLS it takes a client's credentials too:
+/* Connects to a server and prints every event, until Ctrl-C. For TLS it takes a client's credentials too, and their
+ * password from the environment variable KEY_PASSWORD:
  *
- *     session_events HOST PORT [CLIENT.p12 PASSWORD TRUSTED.p7] */
+ *     session_events HOST PORT [CLIENT.p12 TRUSTED.p7] */
 #include "example.h"
 
 /* Returns whether there will be no more events. */
@@ -17,15 +18,15 @@ static int printMessages(zrkapi_Event* event) {
 }
 
 int main(int argc, char** argv) {
-    if (argc != 3 && argc != 6) {
-        fprintf(stderr, "session_events HOST PORT [CLIENT.p12 PASSWORD TRUSTED.p7]\n");
+    if (argc != 3 && argc != 5) {
+        fprintf(stderr, "session_events HOST PORT [CLIENT.p12 TRUSTED.p7]\n");
         return 1;
     }
     catchInterrupt();
 
     zrkapi_SessionOptions* const options = createOptions(argv[1], argv[2]);
-    if (argc == 6) {
-        zrkapi_TlsOptions* const tls = zrkapi_TlsOptions_createFromFiles(argv[3], argv[4], argv[5]);
+    if (argc == 5) {
+        zrkapi_TlsOptions* const tls = createTlsOptions(argv[3], argv[4]);
         zrkapi_SessionOptions_setTlsOptions(options, tls);
         zrkapi_TlsOptions_destroy(tls);
     }

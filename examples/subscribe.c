@@ -3,21 +3,22 @@
  *
  *     subscribe [--snapshot] HOST PORT TOPIC...
  *
- * A topic is "//zrk/mktdata/ticker/ALDR", or only "ALDR". Lost connections need no code here: the session connects
- * again and brings the subscriptions back. */
+ * A topic is "//zrk/mktdata/ticker/ALDR", or only "ALDR". When a connection is lost, the session connects again and
+ * brings the subscriptions back. What the network refuses or ends, as without a provider, it doesn't bring back: the
+ * program asks for that again. */
 #include "example.h"
 
 typedef struct {
     const char* name;
+    enum { WANTED, OPEN, ENDED } state;
     zrkapi_RequestTemplate* snapshots; /* null without --snapshot */
     int isAsked;                       /* a snapshot is on its way */
-    int hasEnded;
 } Topic;
 
 /* Topic i has the correlation id i, and its requests for snapshots numTopics + i. */
 static Topic* topics;
 static int numTopics;
-static int hasSessionEnded;
+static int hasStarted, hasSessionEnded;
 
 static void printFields(const Topic* topic, zrkapi_Message* tick) {
     zrkapi_Element* const fields = zrkapi_Message_elements(tick);
@@ -38,6 +39,7 @@ static void handleMessage(zrkapi_Message* message, int eventType) {
     const zrkapi_CorrelationId id = zrkapi_Message_correlationId(message, 0);
     if (id.valueType != ZRKAPI_CORRELATION_INT) { /* about the session or a service */
         printMessage(message);
+        hasStarted |= hasType(message, "SessionStarted");
         hasSessionEnded |= isLastMessage(message);
         return;
     }
@@ -50,8 +52,7 @@ static void handleMessage(zrkapi_Message* message, int eventType) {
         printMessage(message);
     }
     if (eventType == ZRKAPI_EVENTTYPE_RESPONSE || hasType(message, "RequestFailure")) topic->isAsked = 0;
-    topic->hasEnded |= hasType(message, "SubscriptionFailure") || hasType(message, "SubscriptionTerminated") ||
-                       hasType(message, "RequestTemplateTerminated");
+    if (isEnd(message)) topic->state = isWorthRetrying(message) ? WANTED : ENDED;
 }
 
 /* Waits 0.1 s at most, so that Ctrl-C and the clock are looked at. */
@@ -68,43 +69,54 @@ static void handleNextEvent(zrkapi_Session* session) {
 
 static int isAnythingLeft(void) {
     for (int i = 0; i < numTopics && !hasSessionEnded; ++i) {
-        if (!topics[i].hasEnded) return 1;
+        if (topics[i].state == OPEN || (topics[i].state == WANTED && !isInterrupted)) return 1;
     }
     return 0;
 }
 
-static void followTicks(zrkapi_Session* session) {
+static void subscribe(zrkapi_Session* session) {
     zrkapi_SubscriptionList* const list = zrkapi_SubscriptionList_create();
     for (int i = 0; i < numTopics; ++i) {
         const zrkapi_CorrelationId id = idOf(i);
+        if (topics[i].state != WANTED) continue;
         check(zrkapi_SubscriptionList_add(list, topics[i].name, &id, NULL, NULL, 0, 0));
+        topics[i].state = OPEN;
     }
-    check(zrkapi_Session_subscribe(session, list, NULL, NULL, 0));
-    while (!isInterrupted && isAnythingLeft()) handleNextEvent(session);
-    if (!hasSessionEnded) check(zrkapi_Session_unsubscribe(session, list, NULL, 0));
+    if (zrkapi_SubscriptionList_size(list) > 0) check(zrkapi_Session_subscribe(session, list, NULL, NULL, 0));
     zrkapi_SubscriptionList_destroy(list);
+}
+
+static void createTemplates(zrkapi_Session* session) {
+    for (Topic* topic = topics; topic < topics + numTopics; ++topic) {
+        zrkapi_CorrelationId id = idOf(topic - topics);
+        if (topic->state != WANTED) continue;
+        zrkapi_RequestTemplate_release(topic->snapshots); /* one that has ended */
+        topic->snapshots = NULL;
+        const int code =
+            zrkapi_Session_createSnapshotRequestTemplate(&topic->snapshots, session, topic->name, NULL, &id);
+        if (code == 0) {
+            topic->state = OPEN;
+        } else { /* no server is connected that has snapshots */
+            fprintf(stderr, "%s %s\n", topic->name, zrkapi_getLastErrorDescription(code));
+        }
+    }
 }
 
 static void askForSnapshots(zrkapi_Session* session) {
     for (int i = 0; i < numTopics; ++i) {
-        zrkapi_CorrelationId id = idOf(i);
-        check(zrkapi_Session_createSnapshotRequestTemplate(&topics[i].snapshots, session, topics[i].name, NULL, &id));
+        zrkapi_CorrelationId id = idOf(numTopics + i);
+        if (topics[i].state != OPEN || topics[i].isAsked) continue;
+        /* Refused by a template that has ended, as its own message says. */
+        topics[i].isAsked = zrkapi_Session_sendRequestTemplate(session, topics[i].snapshots, &id) == 0;
     }
-    for (zrkapi_TimePoint now, last = {0}; !isInterrupted && isAnythingLeft(); handleNextEvent(session)) {
-        check(zrkapi_HighResolutionClock_now(&now));
-        if (zrkapi_TimePointUtil_nanosecondsBetween(&last, &now) < 1000000000) continue;
-        last = now;
-        for (int i = 0; i < numTopics; ++i) {
-            zrkapi_CorrelationId id = idOf(numTopics + i);
-            if (topics[i].isAsked) continue;
-            /* Refused by a template that has ended, as its own message says. */
-            topics[i].isAsked = zrkapi_Session_sendRequestTemplate(session, topics[i].snapshots, &id) == 0;
-        }
-    }
+}
+
+/* Ends the subscriptions or templates, and the requests that are open. */
+static void endAll(zrkapi_Session* session) {
     for (int i = 0; i < numTopics; ++i) {
-        const zrkapi_CorrelationId id = idOf(numTopics + i);
-        if (!hasSessionEnded) check(zrkapi_Session_cancel(session, &id, 1, NULL, 0));
-        zrkapi_RequestTemplate_release(topics[i].snapshots); /* with no request left, that ends it */
+        const zrkapi_CorrelationId ids[] = {idOf(numTopics + i), idOf(i)};
+        if (topics[i].state == OPEN && !hasSessionEnded) check(zrkapi_Session_cancel(session, ids, 2, NULL, 0));
+        zrkapi_RequestTemplate_release(topics[i].snapshots);
     }
 }
 
@@ -124,8 +136,15 @@ int main(int argc, char** argv) {
     zrkapi_SessionOptions* const options = createOptions(arguments[0], arguments[1]);
     zrkapi_Session* const session = zrkapi_Session_create(options, NULL, NULL, NULL);
     zrkapi_SessionOptions_destroy(options);
-    if (zrkapi_Session_start(session) == 0) wantsSnapshots ? askForSnapshots(session) : followTicks(session);
-    while (isAnythingLeft()) handleNextEvent(session); /* their last messages, or why the session hasn't started */
+    check(zrkapi_Session_startAsync(session)); /* the other form would wait for a server, whatever Ctrl-C says */
+
+    for (long long retryTime = 0, snapshotTime = 0; !isInterrupted && isAnythingLeft(); handleNextEvent(session)) {
+        if (!hasStarted) continue;
+        if (isDue(&retryTime, RETRY_PAUSE_MS)) wantsSnapshots ? createTemplates(session) : subscribe(session);
+        if (wantsSnapshots && isDue(&snapshotTime, 1000)) askForSnapshots(session);
+    }
+    endAll(session);
+    while (isAnythingLeft()) handleNextEvent(session); /* their last messages */
 
     zrkapi_Session_destroy(session);
     free(topics);

@@ -404,7 +404,7 @@ TEST(Authorizations, surviveThreadsLostConnectionsAndTheStop) {
     EXPECT_EQ(ids.numCopiesAlive(), 0);
 }
 
-TEST(Example, showsWhatItsUserIsEntitledTo) {
+TEST(Example, showsWhatItsUserIsEntitledToUntilThatIsRevoked) {
     Server server;
     Program program({EXAMPLES "/entitlements", "localhost", std::to_string(server.port())});
     program.await("AuthorizationSuccess");
@@ -413,6 +413,12 @@ TEST(Example, showsWhatItsUserIsEntitledTo) {
     of(server).entitle("ann", {102});
     program.await("EntitlementChanged");
     program.await("BRCH 102");
+    restart(&server, 1);
+    program.await("SessionConnectionUp");
+    program.await("BRCH 102");
+    network::Streams& streams = server.subject<network::Streams>();
+    streams.lose(streams.awaitStream("//zrk/exchange/BRCH"));
+    program.await("SubscriptionTerminated");
     program.await("BRCH 102");
     of(server).revoke("ann");
     EXPECT_EQ(program.finish(), 0);

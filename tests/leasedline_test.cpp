@@ -42,7 +42,7 @@ struct LeasedLine : testing::Test {
 
 TEST_F(LeasedLine, theExampleGetsItsServersAndConnectsToThem) {
     std::vector<std::string> command{EXAMPLES "/leased_line", std::to_string(REMOTE)};
-    for (const std::string& argument : credentials("client")) command.push_back(argument);
+    for (const std::string& argument : exampleCredentials()) command.push_back(argument);
     Program example(command);
     for (const char* text : {"Server 127.0.0.1:8196", "Encrypted", "SessionStarted", "SessionTerminated"})
         example.await(text);

@@ -546,20 +546,21 @@ TEST_P(BothEnds, exchangeARequestAndItsResponses) {
     EXPECT_EQ(early.await("RequestFailure").id(), 2);
 }
 
-TEST(Example, publishesQuotesToASubscriberAlsoAfterALostConnection) {
+TEST(Example, publishesQuotesThroughRestartsOfTheServerAndOfThePublisher) {
     Server server;
     const std::string port = std::to_string(server.port());
-    Program publisher({EXAMPLES "/publish_quotes", "localhost", port});
-    for (const int connection : {1, 3}) {
-        ASSERT_EQ(server.subject<Providers>().awaitRegistration(Providers::QUOTES_CODE).peer.number(), connection);
-        Program subscriber({EXAMPLES "/subscribe", "localhost", port, topicNamed("ALDR")});
-        for (int i = 0; i < 3; ++i) subscriber.await("bid");
-        connection == 1 ? server.behave({Behaviour::GONE}, connection) : publisher.interrupt();
+    Program subscriber({EXAMPLES "/subscribe", "localhost", port, topicNamed("ALDR")});
+    subscriber.await("SubscriptionFailure");  // nobody publishes yet
+    for (int i = 0; i < 2; ++i) {
+        Program publisher({EXAMPLES "/publish_quotes", "localhost", port});
+        subscriber.await("bid");
+        restart(&server, 2);
+        subscriber.await("SessionConnectionUp");
+        subscriber.await("bid");
+        publisher.interrupt();
         subscriber.await("SubscriptionTerminated");
-        EXPECT_EQ(subscriber.finish(), 1);  // it has no other topic
     }
-    publisher.await("SessionTerminated");
-    EXPECT_EQ(publisher.finish(), 0);
+    subscriber.interrupt();
 }
 
 }  // namespace

@@ -205,13 +205,14 @@ TEST(Session, showsItsCertificateToServersThatWantTls) {
     unsetenv("ZRKAPI_USEAPICM");
 }
 
-Strings withCredentials(Strings command, const char* owner, Road road) {
-    if (road == TLS) std::ranges::copy(credentials(owner), std::back_inserter(command));
+Strings networkOn(Road road) {
+    Strings command{NETWORK "/simulated_network", "0"};
+    if (road == TLS) std::ranges::copy(credentials("server"), std::back_inserter(command));
     return command;
 }
 
 TEST(Session, needsACertificateForANetworkWithTls) {
-    Program network(withCredentials({NETWORK "/simulated_network", "0"}, "server", TLS));
+    Program network(networkOn(TLS));
     const int port = network.awaitPort();
     EXPECT_EQ(zrkapi_Session_start(Session(Options(port, TLS))), 0);
     Session plain{Options(port)};
@@ -219,11 +220,25 @@ TEST(Session, needsACertificateForANetworkWithTls) {
     EXPECT_THAT(plain.next(1), ElementsAre(FAILED));
 }
 
+TEST(Example, endsWithCtrlCWhileThereIsNoServer) {
+    setenv("ZRKAPI_LOGLEVEL", "WARN", 1);
+    for (const char* name : {"/subscribe", "/quote_board", "/entitlements", "/publish_quotes"}) {
+        Strings command{std::string(EXAMPLES) + name, "localhost", "1"};
+        if (name[1] == 's' || name[1] == 'q') command.push_back("ALDR");
+        Program example(command);
+        example.await("Failed to connect");
+        example.interrupt();
+    }
+    setenv("ZRKAPI_LOGLEVEL", "OFF", 1);
+}
+
 TEST(Example, printsEventsAsTheyComeUntilItIsInterrupted) {
     for (const Road road : {CONNECTOR, TLS}) {
-        Program network(withCredentials({NETWORK "/simulated_network", "0"}, "server", road));
+        Program network(networkOn(road));
         const std::string port = std::to_string(network.awaitPort());
-        Program example(withCredentials({EXAMPLES "/session_events", "localhost", port}, "client", road));
+        Strings command{EXAMPLES "/session_events", "localhost", port};
+        if (road == TLS) std::ranges::copy(exampleCredentials(), std::back_inserter(command));
+        Program example(command);
         example.await(road == TLS ? "Encrypted" : "Clear");
         example.await(STARTED);
         network.tell("gone 1");

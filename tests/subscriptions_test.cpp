@@ -656,19 +656,22 @@ TEST(Snapshot, needsAServerThatRoutes) {
 
 // ---- The example
 
-TEST(Example, printsTicksThroughADroppedConnectionAndUnsubscribes) {
+TEST(Example, printsTicksThroughRestartsAndLossesAndUnsubscribes) {
     Backend server({false, PULLED}, "");
     server.data.tickAtOnce();
     Program example({EXAMPLES "/subscribe", "localhost", std::to_string(server.port()), "NONE", "ALDR"});
-    for (int i = 0; i < 2; ++i) {
+    for (int i = 0; i < 3; ++i) {
         example.await(ACTIVATED);
         EXPECT_EQ(example.await("ALDR:"), " bid=41.250000 ask=41.500000 last=41.375000 sequence=1");
-        if (i == 0) server.drop();
+        if (i == 0) restart(&server, 1);
+        if (i == 1) server.streams.lose(server.streams.awaitStream(ALDER));
     }
     example.interrupt();
     example.await(TERMINATED);
     EXPECT_EQ(example.finish(), 0);
     server.await({MessageType::UNSUBSCRIPTION_REQUEST});
+    const auto last = server.received({MessageType::SUBSCRIPTION_REQUEST}).back();
+    EXPECT_THAT(last.payload.decode<apimsg::SubscriptionRequest>().value().topicStringList, ElementsAre(ALDER));
 }
 
 TEST(Example, asksForSnapshots) {

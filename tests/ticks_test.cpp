@@ -390,13 +390,23 @@ TEST(Tick, showsItsFieldsInTheLogAndItsFaultsOnceAMinute) {
 
 // ---- The example
 
-TEST(Example, showsTheLastTickOfEachTopicOnItsBoard) {
+TEST(Example, showsTheLastTickOfEachTopicOnItsBoardAlsoAfterARestartAndALoss) {
     Server server;
+    Streams& streams = server.subject<Streams>();
     Program example({EXAMPLES "/quote_board", "localhost", std::to_string(server.port()), "ALDR", "NONE", "BRCH"});
     example.await("SubscriptionFailure");
-    server.subject<Streams>().awaitStreams(2);
-    server.subject<MarketData>().tick(10);
-    example.await("BRCH           102.000   102.250   102.125   101.500   102.500        10         0");
+    for (const char* numTicks : {"10", "20", "30"}) {
+        streams.awaitStreams(2);
+        server.subject<MarketData>().tick(10);
+        example.await("BRCH           102.000   102.250   102.125   101.500   102.500        " + std::string(numTicks));
+        if (*numTicks == '1') {
+            restart(&server, 1);
+            streams.awaitStreams(0);
+        } else if (*numTicks == '2') {
+            streams.lose(streams.awaitStream(MarketData::topic("BRCH")));
+            example.await("SubscriptionTerminated");
+        }
+    }
     example.interrupt();
     example.await("SessionTerminated");
 }

@@ -45,6 +45,13 @@ inline std::string reasonOf(const Message& message) {
     return text;
 }
 
+// Ends all connections, and refuses the first that each of so many programs then makes: they have to go on trying.
+inline void restart(Server* server, int numPrograms) {
+    const int last = server->peers().back().number();
+    for (int i = 1; i <= numPrograms; ++i) server->behave({Behaviour::GONE}, last + i);
+    server->restart(server->settings().instanceId);
+}
+
 // For tests that hold however a program takes its events, and in clear as over TLS:
 //
 //     class Requests : public testing::TestWithParam<Style> { ... };

@@ -37,4 +37,10 @@ std::vector<std::string> credentials(const std::string& owner) {
     return {certificates.path(owner + ".p12"), a_ossl::TestCertificates::PASSWORD, certificates.path("trusted.p7")};
 }
 
+std::vector<std::string> exampleCredentials() {
+    const std::vector<std::string> files = credentials("client");
+    setenv("KEY_PASSWORD", files[1].c_str(), 1);
+    return {files[0], files[2]};
+}
+
 }  // namespace Tarnwell::kit

@@ -32,4 +32,7 @@ network::Settings serverSettings(Road road);
 // For the command line of a program: the file with the key of "client" or "server", its password, and whom it trusts.
 std::vector<std::string> credentials(const std::string& owner);
 
+// The client's for an example, which finds the password in the environment.
+std::vector<std::string> exampleCredentials();
+
 }  // namespace Tarnwell::kit
