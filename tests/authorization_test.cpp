@@ -260,6 +260,29 @@ TEST_P(Identities, failAsAWholeWhereOneConnectionAnswersBadly) {
     EXPECT_THAT(session.drain(), IsEmpty());
 }
 
+TEST(SharedIdentities, stayAuthorizedWhileAnotherSessionHasThem) {
+    Server server;
+    Client first({&server}), second({&server});
+    const Identity identity;
+    const auto authorize = [&](Client& client) {
+        ASSERT_OK(client.authorize(client.requestFor(Authorization::V2, 1001), identity, 1));
+        client.session.await("AuthorizationSuccess");
+    };
+    authorize(first);
+    authorize(second);
+    ASSERT_OK(first.session.cancel(1));
+    of(server).awaitGrants(1);
+    EXPECT_TRUE(identity.has(second.service, 101));
+    ASSERT_OK(second.session.send(second.echo(), 2, nullptr, "", identity));
+    EXPECT_EQ(of(server).userOf(server.await(ECHOES).back()), "ann");
+
+    authorize(first);
+    second.session.destroy();
+    EXPECT_TRUE(identity.has(first.service, 101));
+    ASSERT_OK(first.session.cancel(1));
+    EXPECT_EQ(zrkapi_Identity_isAuthorized(identity, first.service), 0);
+}
+
 TEST(RoutedSubscriptions, waitForTheirIdentityToBeAuthorizedOnTheirServer) {
     network::Settings settings;
     settings.instanceId = "only";

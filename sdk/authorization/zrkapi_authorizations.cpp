@@ -387,6 +387,7 @@ void Authorizations::withdraw(Authorization& authorization, const ConnectionCont
         if (authorization.source->isV2() && connection != failedConnection && identity->isAuthorizedOn(connection)) {
             d_effects.sendNodeStatus(identity, connection, identity->authorizationServiceCode());
         }
+        identity->removeConnection(connection);
     }
     for (const auto& [attempt, count] : authorization.clones) d_effects.abandon(attempt);
     identity->withdrawAuthorization();

@@ -87,9 +87,9 @@ void UserHandleImpl::removeConnection(const ConnectionContext& connection) {
 
 void UserHandleImpl::withdrawAuthorization() {
     WriteLockGuard guard(d_lock);
+    if (!d_userInfos.empty()) return;
     d_isAuthorized = false;
     d_authorizationServiceCode = -1;
-    d_userInfos.clear();
     d_encryptedAuthInfo.clear();
     replace({});
 }

@@ -43,8 +43,10 @@ public:
     void setEntitlements(const Entitlements& entitlements);
     void addEntitlements(const Entitlements& entitlements);
 
+    // Several sessions may authorize it, each on its own connections. Who withdraws it removes his first: with the last
+    // go entitlements and token.
     void removeConnection(const ConnectionContext& connection);  // it stays authorized, even without any
-    void withdrawAuthorization();                                // on all connections, with entitlements and token
+    void withdrawAuthorization();                                // unless others still have it on a connection
 
     // ---- Questions
 

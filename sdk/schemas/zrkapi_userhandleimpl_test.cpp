@@ -159,7 +159,10 @@ TEST(Identity, saysOnEachConnectionWhoItIsThere) {
     identity->removeConnection(A);
     EXPECT_THAT(identity->authorizedConnections(), ElementsAre(B));
     identity->withdrawAuthorization();
-    EXPECT_FALSE(identity->isAuthorizedOn(B));
+    EXPECT_TRUE(identity->isAuthorizedOn(B));
+    EXPECT_TRUE(identity->isAuthorizedForService(90, {}));
+    identity->removeConnection(B);
+    identity->withdrawAuthorization();
     EXPECT_FALSE(identity->isAuthorizedForService(90, {}));
 }
 

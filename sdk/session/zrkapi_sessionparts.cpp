@@ -114,7 +114,9 @@ void SessionParts::onConnectionAuthorized(const ConnectionContext& connection) {
 }
 
 void SessionParts::connectionDown(const ConnectionContext& connection, bool isStopping) {
-    if (!isStopping) {
+    if (isStopping) {
+        d_authorizationManager->connectionDown(connection);  // identities may outlive the session
+    } else {
         LockGuard guard(d_connectionMutex);
         d_clusterServiceHandler->connectionDown(connection);
         d_subscriptionManager->connectionDown(connection);
