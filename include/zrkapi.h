@@ -708,7 +708,8 @@ enum {
     ZRKAPI_SUBSCRIPTIONSTATUS_TERMINATED
 };
 
-/* 0 with the next subscription, or -1 at the end. The text is valid while the iterator is. */
+/* 0 with the next subscription and its status at this moment, or -1 at the end. The text is valid while the iterator
+ * is. */
 int zrkapi_SubscriptionItr_next(zrkapi_SubscriptionItr* iterator, const char** subscription, zrkapi_CorrelationId* id,
                                 int* status);
 

@@ -324,11 +324,13 @@ TEST_P(Subscriptions, tickOnlyUnderTheirNewTopic) {
 TEST_P(Subscriptions, thatLiveCanBeWalked) {
     subscribe("ALDR", 1);
     subscribe("BRCH", 2);
+    subscribe("BRCH", 4);
     EXPECT_OK(session.cancel(2));
     server.hold(firstStep);
     EXPECT_OK(session.subscribe({{"CEDR", 3}}));
 
     zrkapi_SubscriptionItr* const iterator = zrkapi_SubscriptionItr_create(session);
+    EXPECT_OK(session.cancel(4));
     session.destroy();
     std::vector<std::tuple<std::string, int64_t, int>> entries;
     const char* topic;
@@ -340,6 +342,7 @@ TEST_P(Subscriptions, thatLiveCanBeWalked) {
     EXPECT_FALSE(zrkapi_SubscriptionItr_isValid(iterator));
     zrkapi_SubscriptionItr_destroy(iterator);
     EXPECT_THAT(entries, UnorderedElementsAre(std::tuple(ALDER, 1, ZRKAPI_SUBSCRIPTIONSTATUS_SUBSCRIBED),
+                                              std::tuple(BIRCH, 4, ZRKAPI_SUBSCRIPTIONSTATUS_TERMINATED),
                                               std::tuple(CEDAR, 3, ZRKAPI_SUBSCRIPTIONSTATUS_PENDING)));
 }
 

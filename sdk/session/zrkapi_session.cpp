@@ -26,7 +26,7 @@ int resubscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, std::opt
     return exported([&] { return operations(session).resubscribe(*list, std::string(label), id); });
 }
 
-// The subscriptions as they stood when it was made.
+// The subscriptions that there were when it was made.
 struct SubscriptionIteratorImpl : zrkapi_SubscriptionItr {
     explicit SubscriptionIteratorImpl(std::vector<SubscriptionSummary> all) : subscriptions(std::move(all)) {}
     bool isValid() const { return numSteps > 0 && numSteps <= subscriptions.size(); }
@@ -203,7 +203,7 @@ int zrkapi_SubscriptionItr_next(zrkapi_SubscriptionItr* iterator, const char** s
     const SubscriptionSummary& current = walk.subscriptions[walk.numSteps - 1];
     *subscription = current.topic->c_str();
     *id = current.correlationId;
-    *status = current.state;
+    *status = current.state();
     return 0;
 }
 

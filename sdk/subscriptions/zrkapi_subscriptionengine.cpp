@@ -52,7 +52,7 @@ std::vector<SubscriptionSummary> SubscriptionEngine::summaries() const {
     std::vector<SubscriptionSummary> result;
     result.reserve(d_subscriptions.size());
     for (const SubscriptionPtr& subscription : d_subscriptions) {
-        result.push_back({subscription->requestInfo.topic, subscription->correlationId, subscription->state});
+        result.push_back({subscription->requestInfo.topic, subscription->correlationId, subscription});
     }
     return result;
 }

@@ -3,6 +3,7 @@
 // them.
 #pragma once
 
+#include <atomic>
 #include <list>
 #include <memory>
 #include <optional>
@@ -115,7 +116,7 @@ struct SubscriptionInfo : std::enable_shared_from_this<SubscriptionInfo> {
     uint64_t attempt = 0;
     std::optional<ConnectionContext> connection;
 
-    State state = NEW;
+    std::atomic<State> state = NEW;  // is read without the mutex, too
     bool terminateOnFailover = false;
     // On the legacy road one request gives it its one stream, on the connection that serves its service.
     bool isLegacy = false;

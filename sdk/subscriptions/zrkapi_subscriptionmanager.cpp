@@ -172,6 +172,8 @@ std::optional<int64_t> SubscriptionManager::streamHandleOf(const CorrelationKey&
     return subscription->dataSets.front()->stream->handle;
 }
 
+int SubscriptionSummary::state() const { return subscription->state; }
+
 std::vector<SubscriptionSummary> SubscriptionManager::subscriptions() const {
     qormt::LockGuard guard(d_mutex);
     return d_engine->summaries();

@@ -36,6 +36,7 @@ class ServiceAvailabilityMap;
 class SubscriptionDataEventFactory;
 class SubscriptionDataEventImpl;
 class SubscriptionEngine;
+struct SubscriptionInfo;
 struct TickDeliveryContext;
 
 // Beside its SessionContext, whose statusPublisher must feed the same queue as the dataPublisher.
@@ -56,11 +57,13 @@ struct SubscriptionManagerSettings {
     bool overhearsOtherStreams = false;  // it is given another manager's packets too: unknown streams are no surprise
 };
 
-// A subscription as it stood when somebody asked.
+// What it was when somebody asked, and how it stands now.
 struct SubscriptionSummary {
+    int state() const;  // 0 new, 1 pending, 2 subscribed, 3 terminated
+
     std::shared_ptr<const std::string> topic;
     OwnedCorrelationId correlationId;
-    int state;  // 0 new, 1 pending, 2 subscribed
+    std::shared_ptr<const SubscriptionInfo> subscription;
 };
 
 class SubscriptionManager : public SubscriptionManagerProbeInterface,

@@ -139,12 +139,12 @@ TEST_F(LegacyRoad, SubscriptionsFailWithoutTheirServiceOrAConnectionForTheirIden
 TEST_F(RoutedRoad, RequestsWithoutAnEndpointWaitAndThoseCancelledStayAway) {
     setService(0, false), setService(1, false);
     subscribe({{idOf(1), "A"}, {idOf(2), "B"}});
-    EXPECT_EQ(manager->subscriptions().at(0).state, 0);
+    EXPECT_EQ(manager->subscriptions().at(0).state(), 0);
     cancel(2);
     EXPECT_SENT();
     setService(1, true);
     EXPECT_SENT("b Resolve //t/s/A via b");
-    EXPECT_EQ(manager->subscriptions().at(0).state, 1);
+    EXPECT_EQ(manager->subscriptions().at(0).state(), 1);
     EXPECT_TOLD("2 Failure: Subscription canceled");
 }
 

@@ -156,7 +156,7 @@ SubscriptionRequests::Requests SubscriptionRequests::sendLegacy(Requests request
         const auto connection = connectionForService(*group.front()->info.service, key.identity.get());
         for (Request* const request : group) {
             SubscriptionInfo& subscription = *request->subscription;
-            subscription.state = std::max(subscription.state, SubscriptionInfo::PENDING);
+            subscription.state = std::max(subscription.state.load(), SubscriptionInfo::PENDING);
             subscription.isLegacy = true;
             noteSent(*request);
             if (!connection) {
