@@ -193,13 +193,10 @@ int SessionOperations::subscribe(const SubscriptionListImpl& list, const Ref<Use
         return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "No subscriptions specified");
     }
 
-    // A list may be subscribed to again and again: each time is a use of its own of the ids.
-    SubscriptionListImpl used = list;
+    SubscriptionListImpl used;  // the list itself may be subscribed to again and again
+    used.append(list);
     std::vector<OwnedCorrelationId> ids;
-    for (auto& entry : used.entries) {
-        entry.id = static_cast<zrkapi_CorrelationId>(entry.id);
-        ids.push_back(entry.id);
-    }
+    for (const auto& entry : used.entries) ids.push_back(entry.id);
 
     SubscriptionManager& subscriptions = d_parts.subscriptionManager();
     const std::lock_guard guard(d_mutex);

@@ -51,6 +51,12 @@ int zrkapi_SubscriptionList::add(const char* subscription, const zrkapi_Correlat
     return 0;
 }
 
+void zrkapi_SubscriptionList::append(const zrkapi_SubscriptionList& source) {
+    auto copies = source.entries;
+    for (Entry& entry : copies) entry.id = static_cast<zrkapi_CorrelationId>(entry.id);
+    entries.insert(entries.end(), std::move_iterator(copies.begin()), std::move_iterator(copies.end()));
+}
+
 zrkapi_SubscriptionList* zrkapi_SubscriptionList_create() {
     return exported([] { return new SubscriptionListImpl; });
 }
@@ -94,11 +100,7 @@ int zrkapi_SubscriptionList_addResolved(zrkapi_SubscriptionList* list, const cha
 int zrkapi_SubscriptionList_append(zrkapi_SubscriptionList* list, const zrkapi_SubscriptionList* source) {
     if (int rc = checkList(list)) return rc;
     if (int rc = checkList(source)) return rc;
-    return exported([&] {
-        auto copies = source->entries;  // it may be the same list
-        list->entries.insert(list->entries.end(), std::move_iterator(copies.begin()), std::move_iterator(copies.end()));
-        return 0;
-    });
+    return exported([&] { return list->append(*source), 0; });
 }
 
 int zrkapi_SubscriptionList_correlationIdAt(zrkapi_SubscriptionList* list, zrkapi_CorrelationId* id, size_t index) {

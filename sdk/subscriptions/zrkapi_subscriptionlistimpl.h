@@ -20,6 +20,9 @@ struct zrkapi_SubscriptionList {
     // Checks the string; an UNSET id is generated in the entry.
     [[nodiscard]] int add(const char* subscription, const zrkapi_CorrelationId& id, bool isResolved = false);
 
+    // Copies of all entries of the source, which may be the list itself. Each is a use of its own of its id.
+    void append(const zrkapi_SubscriptionList& source);
+
     std::deque<Entry> entries;  // they stay where they are: their texts are lent
 };
 

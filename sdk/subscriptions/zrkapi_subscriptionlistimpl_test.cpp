@@ -113,6 +113,21 @@ TEST_F(SubscriptionList, canBeAppendedToItself) {
     EXPECT_EQ(zrkapi_SubscriptionList_size(list), 0);
 }
 
+TEST_F(SubscriptionList, asksForACopyOfEachIdThatItAppends) {
+    int numHolds = 0;
+    id.valueType = ZRKAPI_CORRELATION_POINTER;
+    id.value.pointerValue = {&numHolds, {}, [](zrkapi_ManagedPointer* target, const auto* source, int operation) {
+                                 if (source) *target = *source;
+                                 *static_cast<int*>(target->pointer) += operation;
+                                 return 0;
+                             }};
+    add("A");
+    ASSERT_EQ(zrkapi_SubscriptionList_append(list, list), 0);
+    EXPECT_EQ(numHolds, 2);
+    EXPECT_EQ(zrkapi_SubscriptionList_clear(list), 0);
+    EXPECT_EQ(numHolds, 0);
+}
+
 TEST_F(SubscriptionList, lendsTextsThatStayWhileItGrows) {
     const char *before = nullptr, *after = nullptr;
     ASSERT_EQ(add("ABC"), 0);
