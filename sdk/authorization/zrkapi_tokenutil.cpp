@@ -102,6 +102,8 @@ std::string parse(AuthenticationOptions* options, std::string_view text) {
 }
 
 bool isValidAddress(const std::string& text) {
+    constexpr const char* BLANKS = " \t\n\v\f\r";  // the platform ignores whatever follows one
+    if (text.find_first_not_of(BLANKS, text.find_first_of(BLANKS)) != text.npos) return false;
     uint32_t address = 0;
     return qavso::IPv4Address::parseIpAddress(&address, text.c_str()) == 0 && address != 0 &&
            address != htonl(INADDR_LOOPBACK);

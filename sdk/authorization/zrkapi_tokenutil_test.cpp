@@ -82,6 +82,8 @@ TEST_F(TokenRequest, namesWhomTheOptionsSayOrTellsWhatIsWrongWithThem) {
         {manual, {{"bob", "127.0.0.1"}}, 0x20002, "Invalid IP address: 127.0.0.1"},
         {manual, {{"bob", "0.0.0.0"}}, 0x20002, "Invalid IP address: 0.0.0.0"},
         {manual, {{"bob", "host"}}, 0x20002, "Invalid IP address: host"},
+        {manual, {{"bob", "10.1.2.3 junk"}}, 0x20002, "Invalid IP address: 10.1.2.3 junk"},
+        {manual, {{"bob", "10.1.2 \t"}}, 0, "user bob@10.1.2 \t in a"},
     };
     for (const auto& [options, manualUser, code, text] : cases) {
         GenerateTokenRequest request;
