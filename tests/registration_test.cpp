@@ -105,8 +105,11 @@ struct Registering : testing::Test {
 TEST_F(Registering, failsWithItsReasonAndLeavesNothing) {
     const auto failureOf = [&](const char* name, int parts, int code) {
         EXPECT_EQ(registerNow(publisher, name, parts), code);
+        const std::string said = zrkapi_getLastErrorDescription(code);
         providers.awaitRegistrations(0);
-        return reasonOf(publisher.await("ServiceRegisterFailure"));
+        std::string reason = reasonOf(publisher.await("ServiceRegisterFailure"));
+        EXPECT_THAT(reason, testing::EndsWith(said));
+        return reason;
     };
     EXPECT_THAT(failureOf("//zrk/nothing", 1, 2), HasSubstr("MetadataManager | BAD_ARGS | 2 | Resolve for"));
     EXPECT_EQ(failureOf(Providers::QUOTES, 8, -1), "ServiceManager | BAD_ARGS | -1 | Invalid service");

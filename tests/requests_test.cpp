@@ -70,10 +70,11 @@ TEST_P(Requests, needAServiceThatOpens) {
 
     EXPECT_OK(openAsync(session, "//zrk/none", 1));
     EXPECT_EQ(zrkapi_Session_openService(session, "//zrk/none"), 2);
+    const std::string reason = "Resolve for //zrk/none failed! errorCode = 404 - No such service";
+    EXPECT_EQ(zrkapi_getLastErrorDescription(2), reason);
     for (const Message& failure : session.next(2)) {
         EXPECT_EQ(failure, NOT_OPENED);
-        EXPECT_EQ(reasonOf(failure),
-                  "MetadataManager | BAD_ARGS | 2 | Resolve for //zrk/none failed! errorCode = 404 - No such service");
+        EXPECT_EQ(reasonOf(failure), "MetadataManager | BAD_ARGS | 2 | " + reason);
     }
 }
 

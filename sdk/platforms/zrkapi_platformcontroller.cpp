@@ -36,7 +36,7 @@ int PlatformController::start(SetupCallback setupCallback) {
     const Step step(this);
     {
         LockGuard guard(d_mutex);
-        if (d_isStopped) return STOPPED;
+        if (d_isStopped) return fail(STOPPED, "Session stopped");
         if (const int rc = d_proxy->start()) return rc;
         d_setupCallback = std::move(setupCallback);
         d_isRunning = true;

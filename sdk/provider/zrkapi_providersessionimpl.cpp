@@ -115,14 +115,14 @@ int ProviderSessionImpl::registerService(const std::string& name, const Ref<User
                                          const ServiceRegistrationOptionsImpl& options) {
     if (int rc = inner().checkStarted()) return rc;
     qormt::Latch done(1);
-    int code = 0;
+    DetailedResult outcome;
     d_context.serviceRegistrar->registerService(name, identity, CorrelationIdUtil::generate(), options,
                                                 [&](const DetailedResult& result, const Ref<ServiceImpl>&) {
-                                                    code = result.code;
+                                                    outcome = result;
                                                     done.arrive();
                                                 });
     done.wait();
-    return code;
+    return SessionOperations::codeOf(outcome);
 }
 
 int ProviderSessionImpl::registerServiceAsync(const std::string& name, const Ref<UserHandleImpl>& identity,

@@ -175,7 +175,8 @@ int SessionImpl::start(bool isAsync) {
     if (isAsync) return 0;
     LockGuard guard(d_mutex);
     while (!d_startOutcome) d_changed.wait(d_mutex);
-    return *d_startOutcome;
+    const auto [code, failure] = *d_startOutcome;
+    return code == 0 ? 0 : fail(code, "%s", failure);
 }
 
 int SessionImpl::startComponents() {
@@ -183,7 +184,7 @@ int SessionImpl::startComponents() {
     if (const int rc = d_ownsTimerScheduler ? d_timerScheduler->start() : 0) {
         ZRK_LOG_TO(d_category, ERROR)
             << (LogMessage() << "Failed to start local TimerEventScheduler").addAttribute("ResultCode", rc);
-        return rc;
+        return fail(rc, "Could not start the timers");
     }
     if (const int rc = d_eventManager->start()) return rc;
     return d_platformController->start([this](int code, const ConnectionContext&) { return startResult(code); });
@@ -194,20 +195,21 @@ int SessionImpl::startResult(int code) {
     LockGuard guard(d_mutex);
     if (d_state != STARTING && d_state != STOPPED_WHILE_STARTING) return 0;
     if (code == 0 && d_areConnectionsLost) return -1;
+    const char* failure = "";
     if (code == 0 && d_state == STARTING) {
         d_state = STARTED;
         d_statusPublisher(d_statusEvents.sessionStarted());
     } else {
         const bool isCancelled = code == 0;
+        failure = isCancelled ? "Session stopped" : "Connection failed";
         if (isCancelled) code = -1;
         ZRK_LOG_TO(d_category, INFO) << (isCancelled ? "Session startup cancelled."
                                                      : "Session startup failure, failed to connect");
-        Ref<EventImpl> event =
-            d_statusEvents.sessionStartupFailure(code, isCancelled ? "Session stopped" : "Connection failed");
+        Ref<EventImpl> event = d_statusEvents.sessionStartupFailure(code, failure);
         d_state = STOPPED;
         d_eventManager->enqueueFinalEvent(std::move(event));
     }
-    d_startOutcome = code;
+    d_startOutcome = {code, failure};
     d_changed.broadcast();
     return 0;
 }

@@ -99,6 +99,11 @@ private:
         explicit Category(const Settings& settings);
     };
 
+    struct StartOutcome {
+        int code;
+        const char* failure;
+    };
+
     const Category d_category;
     const SessionParametersImpl d_options;
     const std::function<bool()> d_isSendingHook;
@@ -106,7 +111,7 @@ private:
     qormt::Mutex d_mutex;
     qormt::Condition d_changed{qors::SystemClockType::e_MONOTONIC};
     std::atomic<State> d_state{IDLE};  // changes with the mutex held
-    std::optional<int> d_startOutcome GUARDED_BY(d_mutex);
+    std::optional<StartOutcome> d_startOutcome GUARDED_BY(d_mutex);
     bool d_isFinalEventDue GUARDED_BY(d_mutex) = false;     // from an accepted start on
     bool d_areConnectionsLost GUARDED_BY(d_mutex) = false;  // before the start had an outcome
     std::atomic<int> d_stopTimer{-1};                       // stops the parts of a session that has ended by itself

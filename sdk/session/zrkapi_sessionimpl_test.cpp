@@ -120,8 +120,9 @@ TEST(SessionImpl, startsAndStops) {
             for (const auto& c : cases) {
                 Application application(mode, c.script, c.options);
                 zrkapi_Session* const session = application.session();
-                EXPECT_EQ(isAsync ? zrkapi_Session_startAsync(session) : zrkapi_Session_start(session),
-                          isAsync ? 0 : c.result);
+                const int rc = isAsync ? zrkapi_Session_startAsync(session) : zrkapi_Session_start(session);
+                EXPECT_EQ(rc, isAsync ? 0 : c.result);
+                EXPECT_TRUE(rc == 0 || failsWith(rc, c.result, "Connection failed"));
                 EXPECT_EQ(application.names(c.started.back()), c.started) << c.script << mode << isAsync;
                 EXPECT_TRUE(failsWith(zrkapi_Session_start(session), ZRKAPI_ERROR_ILLEGAL_STATE, NOT_IDLE));
                 EXPECT_EQ(isAsync ? zrkapi_Session_stopAsync(session) : zrkapi_Session_stop(session), 0);

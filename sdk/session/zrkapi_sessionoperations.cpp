@@ -88,16 +88,16 @@ int SessionOperations::openService(const std::string& name) {
     if (const int rc = d_checkStarted()) return rc;
     struct Outcome {
         qormt::Latch isKnown{1};
-        int code = 0;
+        DetailedResult result;
     };
     const auto outcome = std::make_shared<Outcome>();
     d_parts.serviceManager()->openService(name, CorrelationIdUtil::generate(),
                                           [outcome](const DetailedResult& result, const Ref<ServiceImpl>&) {
-                                              outcome->code = result.code;
+                                              outcome->result = result;
                                               outcome->isKnown.arrive();
                                           });
     outcome->isKnown.wait();
-    return outcome->code;
+    return codeOf(outcome->result);
 }
 
 int SessionOperations::openServiceAsync(const std::string& name, const OwnedCorrelationId& id) {

@@ -6,6 +6,8 @@
 #include <span>
 
 #include "qormt_recursivemutex.h"
+#include "zrkapi_detailedresult.h"
+#include "zrkapi_errorutil.h"
 #include "zrkapi_eventqueueimpl.h"
 #include "zrkapi_requestmanager.h"
 #include "zrkapi_requesttemplateimpl.h"
@@ -23,7 +25,11 @@ public:
                       const qutl::CategoryHolder& category)
         : d_parts(parts), d_checkStarted(std::move(checkStarted)), d_category(category) {}
 
-    // Waits for the outcome and returns its code, of which the event tells more than the last error.
+    // For a call that has waited for the result: its code, with the text of its event as the last error.
+    static int codeOf(const DetailedResult& result) {
+        return result.code == 0 ? 0 : fail(result.code, "%s", result.description.c_str());
+    }
+
     [[nodiscard]] int openService(const std::string& name);
     [[nodiscard]] int openServiceAsync(const std::string& name, const OwnedCorrelationId& id);
 
