@@ -1,7 +1,9 @@
 // Sessions as programs use them, against the simulated network.
 #include <fcntl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <functional>
 #include <future>
 #include <random>
 #include <thread>
@@ -218,6 +220,33 @@ TEST(Session, needsACertificateForANetworkWithTls) {
     Session plain{Options(port)};
     EXPECT_NE(zrkapi_Session_start(plain), 0);
     EXPECT_THAT(plain.next(1), ElementsAre(FAILED));
+}
+
+bool isTrueInAForkedChild(const std::function<bool()>& condition) {
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(60);
+        _exit(condition() ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    return status == 0;
+}
+
+TEST(Session, belongsToTheProcessThatStartsIt) {
+    Program network({NETWORK "/simulated_network", "0"});
+    Session session(Options(network.awaitPort()));
+    const auto open = [&] { return zrkapi_Session_openService(session, "//zrk/refdata"); };
+    EXPECT_TRUE(isTrueInAForkedChild([&] {  // as in a program that becomes a daemon
+        return zrkapi_Session_start(session) == 0 && open() == 0 && zrkapi_Session_stop(session) == 0 &&
+               open() == ZRKAPI_ERROR_ILLEGAL_STATE;
+    }));
+    ASSERT_OK(zrkapi_Session_start(session));
+    EXPECT_TRUE(isTrueInAForkedChild([&] {
+        return open() == ZRKAPI_ERROR_ILLEGAL_STATE &&
+               session.subscribe({{"//zrk/mktdata/ticker/ALDR", 1}}) == ZRKAPI_ERROR_ILLEGAL_STATE;
+    }));
+    EXPECT_OK(open());
 }
 
 TEST(Example, endsWithCtrlCWhileThereIsNoServer) {

@@ -18,6 +18,7 @@ EventDispatcherImpl::~EventDispatcherImpl() {
 }
 
 int EventDispatcherImpl::start() {
+    if (!d_isStarted) d_processId = getpid();
     if (d_threads.keepThread() != 0 || d_queues.start() != 0) return -1;
     d_isStarted = true;
     return 0;

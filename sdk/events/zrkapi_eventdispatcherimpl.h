@@ -40,7 +40,7 @@ public:
     [[nodiscard]] int enqueueOnDispatchQueue(qenmt::Job job) { return enqueueOnQueue(std::move(job), d_dispatchQueue); }
 
 private:
-    const pid_t d_processId = getpid();
+    std::atomic<pid_t> d_processId{getpid()};  // of the process that has started it, or else has made it
     const int d_maxThreads;
     qenmt::ThreadPool d_threads;
     qenmt::MultiQueueThreadPool d_queues{&d_threads};

@@ -180,6 +180,7 @@ int SessionImpl::start(bool isAsync) {
 }
 
 int SessionImpl::startComponents() {
+    d_timeCache = apimu::TimeCache::instance();
     if (d_internalDispatcher->start() != 0) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Could not start Dispatcher");
     if (const int rc = d_ownsTimerScheduler ? d_timerScheduler->start() : 0) {
         ZRK_LOG_TO(d_category, ERROR)
@@ -321,7 +322,7 @@ int SessionImpl::sendInternalRequest(const apimsg::MessageProlog& header, const 
 }
 
 int SessionImpl::checkStarted() const {
-    return d_state == STARTED ? 0 : fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session Not Started");
+    return d_state == STARTED && !isInherited() ? 0 : fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session Not Started");
 }
 
 }  // namespace Tarnwell

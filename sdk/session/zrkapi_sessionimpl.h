@@ -119,7 +119,7 @@ private:
     const Ref<EventDispatcherImpl> d_internalDispatcher;  // one thread, which runs nothing of the application
     const bool d_ownsTimerScheduler;
     const std::shared_ptr<qenmt::TimerEventScheduler> d_timerScheduler;
-    const std::shared_ptr<const apimu::TimeCache> d_timeCache = apimu::TimeCache::instance();  // between connections
+    std::shared_ptr<const apimu::TimeCache> d_timeCache;  // between connections; its thread is of the starting process
     const std::shared_ptr<const AdminServiceHolder> d_adminServiceHolder;
     const std::shared_ptr<qenbb::BlobBufferFactory> d_blobBufferFactory;
     const std::shared_ptr<PlatformProxy> d_platformProxy;
