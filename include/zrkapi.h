@@ -531,8 +531,9 @@ int zrkapi_Session_stop(zrkapi_Session* session);
 int zrkapi_Session_stopAsync(zrkapi_Session* session);
 
 /* The next event, which the caller releases. Waits at most so many milliseconds, then gives an event of type
- * ZRKAPI_EVENTTYPE_TIMEOUT; 0 waits without limit. ZRKAPI_ERROR_ILLEGAL_STATE, with null, in a session with a handler,
- * and when another thread destroys the session and no event is left. */
+ * ZRKAPI_EVENTTYPE_TIMEOUT; 0 waits without limit. ZRKAPI_ERROR_ILLEGAL_STATE, with null, in a session with a handler;
+ * and when no event is left, once another thread has destroyed the session or, without a limit, the session has ended.
+ */
 int zrkapi_Session_nextEvent(zrkapi_Session* session, zrkapi_Event** event, unsigned int timeoutMs);
 
 /* 0 with an event, which the caller releases; 1 when there is none; -1 in a session with a handler. */
@@ -1238,7 +1239,8 @@ int zrkapi_ProviderSession_stop(zrkapi_ProviderSession* session);
 int zrkapi_ProviderSession_stopAsync(zrkapi_ProviderSession* session);
 
 /* The next event, which the caller releases. Waits at most so many milliseconds, then gives an event of type
- * ZRKAPI_EVENTTYPE_TIMEOUT; 0 waits without limit. Refused where there is a handler. */
+ * ZRKAPI_EVENTTYPE_TIMEOUT; 0 waits without limit. Refused where there is a handler and, without a limit, when the
+ * session has ended and no event is left. */
 int zrkapi_ProviderSession_nextEvent(zrkapi_ProviderSession* session, zrkapi_Event** event, unsigned int timeoutMs);
 
 /* 0 with an event, which the caller releases; another value when there is none. */

@@ -327,6 +327,7 @@ Ref<EventImpl> SessionEventManager::Core::takeFirst(Queue& queue) {
     if (event && event == d_finalEvent) {
         ZRK_LOG_TO(d_category, INFO) << "Last event delivered";
         d_finalEvent = nullptr;
+        d_changed.broadcast();  // other readers would wait for ever
     }
     if (d_isSlow && numPending() <= d_loMark) clearSlowConsumer();
     if (!d_isCalm) d_isCalm = !d_isSlow && !d_adminEvent && !d_isStopped;
@@ -354,7 +355,9 @@ Ref<EventImpl> SessionEventManager::Core::read(unsigned timeoutMs) {
         }
         LockGuard guard(d_mutex);
         while (isEmpty(d_queues[STATUS]) && !d_finalEvent) {
-            if (d_isClosed) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session is destroyed"), nullptr;
+            if (d_isClosed || (d_isStopped && !deadline)) {
+                return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session has ended"), nullptr;
+            }
             if (!deadline) {
                 d_changed.wait(d_mutex);
             } else if (d_changed.timedWait(d_mutex, *deadline) != 0 && isEmpty(d_queues[STATUS])) {

@@ -45,7 +45,7 @@ public:
     EventPublisher forcedEventPublisher();
 
     // The session's last event comes after all that are pending, and when a handler has returned from them; later ones
-    // are refused. Only the first call counts.
+    // are refused. Null where there is nothing to tell. Only the first call counts.
     void enqueueFinalEvent(Ref<EventImpl> event);
     // With a handler, and once the last event is enqueued: returns when the handler has returned from that. Not for the
     // handler itself. On another job's thread of its dispatcher, which may have no other, it calls the handler there.
@@ -60,7 +60,7 @@ public:
     void runAfterHandler(qenmt::Job job);  // needs no memory for a small one
 
     // A time-out of 0 milliseconds is none. Gives a TIMEOUT event when nothing comes; null, with the reason as the last
-    // error, when there is a handler or nothing is left after close().
+    // error, when there is a handler, or nothing is left after close() or, without a time-out, after the last event.
     Ref<EventImpl> nextEvent(unsigned timeoutMs);
     [[nodiscard]] int tryNextEvent(Ref<EventImpl>* event);  // 0, 1 there is no event, -1 there is a handler
 

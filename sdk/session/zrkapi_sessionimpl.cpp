@@ -223,7 +223,10 @@ void SessionImpl::stop(bool isAsync) {
     {
         LockGuard guard(d_mutex);
         previous = d_state;
-        if (previous == IDLE) d_state = STOPPED;
+        if (previous == IDLE) {
+            d_state = STOPPED;
+            d_eventManager->enqueueFinalEvent(nullptr);
+        }
         if (previous == STARTING) d_state = STOPPED_WHILE_STARTING;
         if (previous == STARTED) d_state = STOPPING;
     }

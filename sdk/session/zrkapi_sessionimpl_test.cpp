@@ -139,6 +139,8 @@ TEST(SessionImpl, canBeStoppedWithoutAStart) {
         EXPECT_TRUE(failsWith(zrkapi_Session_start(application.session()), ZRKAPI_ERROR_ILLEGAL_STATE, NOT_IDLE));
         EXPECT_EQ(zrkapi_Session_stop(application.session()), 0);
         EXPECT_THAT(application.names(), IsEmpty());
+        zrkapi_Event* event = nullptr;
+        EXPECT_EQ(zrkapi_Session_nextEvent(application.session(), &event, 0), ZRKAPI_ERROR_ILLEGAL_STATE);
     }
 }
 
@@ -267,6 +269,30 @@ TEST(SessionImpl, letsItsHandlerCallItWhileItIsDestroyed) {
     application.destroy();
 }
 
+TEST(SessionImpl, endsTheLoopsThatReadItsEvents) {
+    Application application(READING, "C");
+    zrkapi_Session* const session = application.session();
+    zrkapi_Event* event = nullptr;
+    std::atomic<int> numEvents{0};
+    {
+        const auto read = [&] {
+            for (zrkapi_Event* next = nullptr; zrkapi_Session_nextEvent(session, &next, 0) == 0; ++numEvents) {
+                zrkapi_Event_release(next);
+            }
+        };
+        const std::jthread readers[] = {std::jthread(read), std::jthread(read)};
+        EXPECT_EQ(zrkapi_Session_start(session), 0);
+        EXPECT_EQ(zrkapi_Session_stop(session), 0);
+    }
+    EXPECT_EQ(numEvents, 4);
+    EXPECT_EQ(zrkapi_Session_nextEvent(session, &event, 1), 0);
+    EXPECT_EQ(zrkapi_Event_eventType(event), ZRKAPI_EVENTTYPE_TIMEOUT);
+    zrkapi_Event_release(event);
+    EXPECT_TRUE(
+        failsWith(zrkapi_Session_nextEvent(session, &event, 0), ZRKAPI_ERROR_ILLEGAL_STATE, "Session has ended"));
+    EXPECT_EQ(event, nullptr);
+}
+
 TEST(SessionImpl, letsGoOfThreadsThatWaitForEventsWhenItIsDestroyed) {
     Application application(READING, "C");
     const Ref<SessionImpl> session(application.session());  // for readers that begin late
@@ -278,7 +304,7 @@ TEST(SessionImpl, letsGoOfThreadsThatWaitForEventsWhenItIsDestroyed) {
         for (; (rc = zrkapi_Session_nextEvent(session.get(), &event, timeoutMs)) == 0; ++numEvents) {
             zrkapi_Event_release(event);
         }
-        EXPECT_TRUE(failsWith(rc, ZRKAPI_ERROR_ILLEGAL_STATE, "Session is destroyed"));
+        EXPECT_TRUE(failsWith(rc, ZRKAPI_ERROR_ILLEGAL_STATE, "Session has ended"));
     };
     std::thread readers[] = {std::thread(read, 0), std::thread(read, 3'600'000)};
     application.destroy();
