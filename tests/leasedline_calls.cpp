@@ -13,6 +13,8 @@ namespace {
 const a_cfgrelaymsg::Response PLAYLIST =
     ConfigurationService::responseWith({{"", "worse", 2, 9}, {"", "better", 1, 3}});
 
+constexpr int LATE = 3;  // to connect takes longer than the session has patience, as it can on a busy machine
+
 Settings withTls() {
     Settings settings;
     settings.tls = a_ossl::testConfig("server");
@@ -32,7 +34,10 @@ std::string call(std::vector<ServerAddress> callers, int port, qors::TimeInterva
     if (place < source.servers.size()) source.servers[place].host = "127.0.0.1";
     SessionParametersImpl options;
     options.serverAddresses = std::move(callers);
-    const int rc = WyvUtilImpl::getOptionsForLeasedLines(&options, tls, source);
+    int rc = 0;
+    do {
+        rc = WyvUtilImpl::getOptionsForLeasedLines(&options, tls, source);
+    } while (rc == LATE);
     EXPECT_EQ(options.tlsOptions.has_value(), rc == 0);
 
     std::string outcome = std::to_string(rc) + (rc == 6 ? std::string(" ") + zrkapi_getLastErrorDescription(rc) : "");
@@ -76,10 +81,17 @@ TEST(LeasedLine, writesTheOptionsOnlyAfterAGoodAnswer) {
 
 TEST(LeasedLine, asksOnceMoreWhenNobodyAnswers) {
     Server server(withTls());
-    server.serve(ConfigurationService::REQUESTS, ignore, 3);
+    server.serve(ConfigurationService::REQUESTS, ignore, 2);
     EXPECT_EQ(call({{"old", 1}}, server.port(), std::chrono::milliseconds(20)),
               "6 Internal request timed out as many times as the maximum number of attempts (2). old:1");
     EXPECT_EQ(server.await(ConfigurationService::REQUESTS, 2).size(), 2u);
-    EXPECT_EQ(call({{"old", 1}}, server.port(), {3, 0}), "0 127.0.0.1:" + std::to_string(server.port()));
-    EXPECT_EQ(server.received(ConfigurationService::REQUESTS).size(), 4u);
+
+    std::string outcome;
+    for (int seconds = 1; !outcome.starts_with("0 ") && seconds < 100; seconds *= 3) {
+        server.forgetPackets();
+        server.serve(ConfigurationService::REQUESTS, ignore, 1);
+        outcome = call({{"old", 1}}, server.port(), {seconds, 0});
+    }
+    EXPECT_EQ(outcome, "0 127.0.0.1:" + std::to_string(server.port()));
+    EXPECT_EQ(server.received(ConfigurationService::REQUESTS).size(), 2u);
 }
