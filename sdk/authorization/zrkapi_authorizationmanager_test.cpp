@@ -274,6 +274,7 @@ TEST_F(Authorization, takesTheEntitlementsOfVcFromThePermissionService) {
               std::tuple(1214, 14871, identity, a, false));
     EXPECT_EQ(bytesOf(request.payload()), "\x30\x80\xa0\x80\xa0\x80\x81\3ann\0\0\0\0\0\0"s);
     answerProvider(permissions({5}, {{7, 0, 99, true, false}, {8, 0, 98, false, true}}), PARTIAL_RESPONSE);
+    EXPECT_THAT(observer->takeLines(), testing::Contains(testing::HasSubstr("IDs present in permission response.")));
     EXPECT_THAT(told(), ElementsAre(success(6, 1)));
     EXPECT_TRUE(isEntitledTo(5) && identity->isAuthorizedForService(0, 7) && !identity->isAuthorizedForService(0, 8));
 
@@ -397,7 +398,7 @@ TEST_F(Authorization, logsAFailureOfVcAndTheAnswersThatComeTooLate) {
     down(b);
     authorize(1, "VC");
     answer(a, FINAL_RESPONSE, 1228, FAILURE);
-    expectRecord("on connectionfailed");
+    expectRecord("Authorization request for user request on connection failed");
 
     authorize(1, "VC");
     open(a);

@@ -112,7 +112,7 @@ UserHandleImpl::Entitlements readEntitlements(const apips_permsvc::PermissionRes
         ZRK_LOG_TO(category, DEBUG) << "No catalog IDs in permission response. Original protocol assumed.";
         return {permissions.consumeServices, {}, permissions.consumeEids, permissions.publishServices};
     }
-    ZRK_LOG_TO(category, DEBUG) << "Catalog IDs present in permissionresponse. ";
+    ZRK_LOG_TO(category, DEBUG) << "Catalog IDs present in permission response.";
     UserHandleImpl::Entitlements entitlements{.entitlementIds = permissions.consumeEids};
     for (const apips_permsvc::ServiceInformation& service : permissions.serviceInfos) {
         const auto log = [&](const char* right) {

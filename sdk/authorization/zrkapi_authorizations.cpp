@@ -274,7 +274,7 @@ void Authorizations::retryOrFail(Authorization& authorization, Exchange& exchang
 
 void Authorizations::logVcFailure(const BackEndRequest& request) const {
     if (request.source->isV2()) return;
-    ZRK_LOG_TO(d_category, INFO) << about(request, "Authorization requestfor user requeston connectionfailed");
+    ZRK_LOG_TO(d_category, INFO) << about(request, "Authorization request for user request on connection failed");
 }
 
 void Authorizations::onWaitEnded(const Attempt& attempt) {

@@ -26,7 +26,7 @@ void DeferredRequestManager::deferRequest(Job job, const std::string& serviceNam
 void DeferredRequestManager::serviceRegistered(const DetailedResult& result, const Ref<ServiceImpl>& service,
                                                const ConnectionContext& connection) {
     if (!service) {
-        ZRK_LOG_TO(d_category, INFO) << "Received service registration without any service."
+        ZRK_LOG_TO(d_category, INFO) << "Received service registration without any service. "
                                         "Will not be able to find deferred requests if any";
         return;
     }

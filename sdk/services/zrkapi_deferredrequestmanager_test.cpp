@@ -1,15 +1,24 @@
 #include "zrkapi_deferredrequestmanager.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include "qutl_loggingadmin.h"
+#include "qutl_testobserver.h"
 #include "zrkapi_testserviceregistrar.h"
 
 namespace Tarnwell {
 namespace {
 
+using testing::ElementsAre;
+using testing::HasSubstr;
+
 constexpr ConnectionContext FIRST(0, 1), SECOND(1, 2);
 
-struct DeferredRequests : testing::Test {
+struct LoggedTest : qutl::LoggerManagerTest {
+    LoggedTest() { qutl::LoggingAdmin::setDefaultThresholdLevels(0, qutl::Severity::INFO, 0, 0); }
+};
+
+struct DeferredRequests : LoggedTest {
     DeferredRequests() { registrar->partlyRegistered["//a/b"] = {FIRST, SECOND}; }
 
     void defer(char mark, const std::string& name, const ConnectionContext& connection) {
@@ -37,6 +46,7 @@ TEST_F(DeferredRequests, RunOnceAndInOrderWhenTheirConnectionHasTheWholeService)
     defer('2', "//a/b", SECOND);
     manager.deferRequest([&] { defer('3', "//a/other", FIRST); }, "//a/b", FIRST);
     manager.serviceRegistered({}, nullptr, FIRST);
+    EXPECT_THAT(observer->takeLines(), ElementsAre(HasSubstr("without any service. Will not be able to find")));
     EXPECT_EQ(ran, "");
     EXPECT_EQ(registerOn(FIRST), "13");
     EXPECT_EQ(registerOn(FIRST), "");

@@ -80,7 +80,7 @@ void ResponseManager::handlePermissionRequest(const PermissionRequest& request, 
         ZRK_LOG_TO(d_category, WARN) << "Ignore resolve(permission) request on unknown service " << serviceCode;
         return;
     }
-    ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << "Associate correlationId  with permission request contextId "
+    ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << "Associate correlationId with permission request contextId "
                                                    << requester.firstWord())
                                          .addAttribute(LabelUtil::correlationIdLabel(id));
     open({id, requester, std::move(service), nullptr, std::move(topics)}, message);

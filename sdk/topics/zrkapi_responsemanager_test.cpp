@@ -4,13 +4,16 @@
 
 #include <thread>
 
+#include "qutl_loggingadmin.h"
 #include "qutl_testobserver.h"
 #include "zrkapi_testprovider.h"
 #include "zrkapi_testschema.h"
 #include "zrkapi_testutil.h"
 
 using namespace Tarnwell;
+using testing::Contains;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 namespace {
@@ -48,7 +51,12 @@ void fill(FieldImpl* root, const Values& values) {
     }
 }
 
-struct Responses : qutl::LoggerManagerTest, TestProvider {
+// Every record is composed.
+struct TracedTest : qutl::LoggerManagerTest {
+    TracedTest() { qutl::LoggingAdmin::setDefaultThresholdLevels(0, qutl::Severity::TRACE, 0, 0); }
+};
+
+struct Responses : TracedTest, TestProvider {
     Responses() { service->subscriberResolutionServiceId = RESOLUTION_CODE; }
 
     std::shared_ptr<FieldImpl> element() {
@@ -108,6 +116,8 @@ TEST_F(Responses, carryTheContextIdOfTheirRequestUntilTheFinalOne) {
 
 TEST_F(Responses, thatAreRefusedLeaveTheRequestOpen) {
     const OwnedCorrelationId id = request(A), permission = askPermission({a});
+    EXPECT_THAT(observer->takeLines(),
+                Contains(HasSubstr("Associate correlationId with permission request contextId 7")));
     const auto send = [&](Ref<EventImpl> event) { return responses->sendResponse(event.get(), false); };
     EXPECT_TRUE(
         failsWith(send(make<TestPublishEvent>()), ILLEGAL, "Attempted to use sendResponse() for invalid event type"));

@@ -6,6 +6,7 @@
 #include <array>
 #include <ostream>
 
+#include "apimsg_servicecodeprinter.h"
 #include "apimsg_vocabulary.h"
 #include "apimsgu_messageutil.h"
 #include "apism_apisessionutil.h"
@@ -165,7 +166,7 @@ bool ApiSession::handlePacket() {
     const uint32_t length = d_prolog.packetNumBytes();
     if (length > HUGE_PACKET_LENGTH) {
         ZRK_LOG(WARN) << ":Huge packet received: from:" << d_info.peerAddress << " Packet length:" << length
-                      << ", messageType: " << type << ", SVC: " << d_prolog.serviceCode();
+                      << ", messageType: " << type << ", SVC: " << apimsg::ServiceCodePrinter{d_prolog.serviceCode()};
     }
     if (type < MIN_MESSAGE_TYPE || type > MAX_MESSAGE_TYPE) {
         ZRK_LOG(WARN) << ":Bad message  type=" << type << " packetSize=" << length;

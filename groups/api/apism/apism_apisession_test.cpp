@@ -207,6 +207,17 @@ struct PairedSocket : qavso::InetStreamSocket {
     int peerAddress(qavso::IPv4Address* address) const override { return *address = {"127.0.0.1", 2}, 0; }
 };
 
+using LoggedApiSession = qutl::LoggerManagerTest;
+
+TEST_F(LoggedApiSession, warnsOfAHugePacketAndTakesIt) {
+    qutl::LoggingAdmin::setDefaultThresholdLevels(0, qutl::Severity::WARN, 0, 0);
+    TestChannel channel;
+    TestSession session(&channel);
+    channel.receive(packet(1000, std::string(1 << 24, 'x')));
+    EXPECT_EQ(session.received.size(), 1u);
+    EXPECT_THAT(observer->takeLines(), ElementsAre(EndsWith(", messageType: 1000, SVC: UNKNOWN(0X5 5)")));
+}
+
 using PooledApiSession = qutl::LoggerManagerTest;
 
 TEST_F(PooledApiSession, takesWrittenBytesForASignOfLifeWhereTheyHoldUpTheQuestion) {
