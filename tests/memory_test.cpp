@@ -3,10 +3,16 @@
 #include <climits>
 
 #include "kit_all.h"
+#include "network_marketdata.h"
+#include "network_providers.h"
+#include "network_referencedata.h"
 #include "qor_testfailingnew.h"
 
 namespace Tarnwell::kit {
 namespace {
+
+using network::Providers;
+using network::ReferenceData;
 
 // Thread sanitizer and emulator have too much to do with memory themselves.
 bool canFail() {
@@ -45,6 +51,8 @@ private:
     bool d_hasStruck = true;
 };
 
+int startSession(zrkapi_Session* session) { return zrkapi_Session_start(session); }
+int startSession(zrkapi_ProviderSession* session) { return zrkapi_ProviderSession_start(session); }
 int stopSession(zrkapi_Session* session) { return zrkapi_Session_stop(session); }
 int stopSession(zrkapi_ProviderSession* session) { return zrkapi_ProviderSession_stop(session); }
 
@@ -69,6 +77,14 @@ protected:
 using Kinds = testing::Types<Session, Publisher>;
 TYPED_TEST_SUITE(SessionsWithoutMemory, Kinds);
 
+TYPED_TEST(SessionsWithoutMemory, start) {
+    this->forEachShortage([](auto& session, Shortage& shortage) {
+        const int code = shortage.during([&] { return startSession(session); });
+        if (code == 0) session.await("SessionStarted");
+        EXPECT_OK(stopSession(session));
+    });
+}
+
 TYPED_TEST(SessionsWithoutMemory, stop) {
     this->forEachShortage([](auto& session, Shortage& shortage) {
         session.start();
@@ -91,10 +107,166 @@ TYPED_TEST(SessionsWithoutMemory, areDestroyed) {
     }
 }
 
-TEST(EventQueuesWithoutMemory, areDestroyed) {
+class CallsWithoutMemory : public testing::Test {
+protected:
+    // A request that kept its place would hold up the next one.
+    struct OneAtATime : Options {
+        explicit OneAtATime(int port) : Options(port) { zrkapi_SessionOptions_setMaxPendingRequests(*this, 1); }
+    };
+
+    CallsWithoutMemory() {
+        session.start();
+        service = session.open(ReferenceData::NAME);
+    }
+
+    Server server;
+    Session session{OneAtATime(server.port())};
+    zrkapi_Service* service = nullptr;
+};
+
+TEST_F(CallsWithoutMemory, create) {
+    const Options options(server.port());
+    for (Shortage shortage(20); shortage.goesOn();) {
+        zrkapi_Session* const made =
+            shortage.during([&] { return zrkapi_Session_create(options, nullptr, nullptr, nullptr); });
+        zrkapi_Session_destroy(made);
+    }
+}
+
+TEST_F(CallsWithoutMemory, endQueuesAndDispatchers) {
     for (Shortage shortage; shortage.goesOn();) {
         zrkapi_EventQueue* const queue = zrkapi_EventQueue_create();
-        EXPECT_OK(shortage.during([&] { return zrkapi_EventQueue_purge(queue), zrkapi_EventQueue_destroy(queue); }));
+        zrkapi_EventDispatcher* const dispatcher = zrkapi_EventDispatcher_create(2);
+        EXPECT_OK(zrkapi_EventDispatcher_start(dispatcher));
+        EXPECT_OK(shortage.during([&] {
+            zrkapi_EventDispatcher_destroy(dispatcher);
+            return zrkapi_EventQueue_purge(queue) | zrkapi_EventQueue_destroy(queue);
+        }));
+    }
+}
+
+TEST_F(CallsWithoutMemory, sendRequests) {
+    const Request request = Request(service, "Echo").set("text", std::string(100, 'x'));
+    for (Shortage shortage; shortage.goesOn();) {
+        const auto send = [&] { return session.send(request, 1); };
+        const bool isRefused = shortage.during(send) != 0;
+        if (isRefused) {
+            EXPECT_OK(send());
+        }
+        const Message outcome = session.next();
+        EXPECT_TRUE(outcome == "EchoResponse" || (!isRefused && outcome == "RequestFailure")) << outcome;
+    }
+}
+
+TEST_F(CallsWithoutMemory, cancelRequests) {
+    const Request request = Request(service, "Echo").set("text", std::string(100, 'x'));
+    server.hold({MessageType::REQUEST, ReferenceData::ECHO_CODE});
+    for (Shortage shortage; shortage.goesOn();) {
+        EXPECT_OK(session.send(request, 1));
+        const auto cancel = [&] { return session.cancel(1); };
+        if (shortage.during(cancel) != 0) {
+            EXPECT_OK(cancel());
+        }
+    }
+    server.release();
+    EXPECT_OK(session.send(request, 1));
+    EXPECT_EQ(session.next(), "EchoResponse");
+}
+
+TEST_F(CallsWithoutMemory, print) {
+    EXPECT_OK(session.send(Request(service, "Echo").set("text", std::string(10'000, 'x')), 1));
+    const Message message = session.next();
+    const auto append = [](const char* data, int length, void* stream) {
+        static_cast<std::string*>(stream)->append(data, static_cast<size_t>(length));
+        return 0;
+    };
+    for (Shortage shortage; shortage.goesOn();) {
+        std::string text;
+        text.reserve(100'000);
+        const auto print = [&] { return zrkapi_Message_print(message.handle(), append, &text, 0, -1); };
+        if (shortage.during(print) == 0) {
+            EXPECT_EQ(text, message.text());
+        }
+    }
+}
+
+TEST(PublishersWithoutMemory, publish) {
+    Server server;
+    Providers& providers = server.subject<Providers>();
+    Publisher publisher(Options(server.port()));
+    publisher.start();
+    zrkapi_Service* const service = publisher.offer(Providers::QUOTES);
+    const std::string name = Providers::QUOTES + std::string("/ALDR");
+    const Topic topic = publisher.create(name);
+    providers.subscribe(providers.awaitRegistration(Providers::QUOTES_CODE), {name});
+    publisher.await("TopicRecap");
+    size_t numPublished = 0;
+    for (Shortage shortage; shortage.goesOn(); ++numPublished) {
+        const Formatter event(service);
+        event.message("Quote", topic).set("last", "1.5");
+        if (shortage.during([&] { return publisher.publish(event); }) != 0) {
+            EXPECT_OK(publisher.publish(event));
+        }
+    }
+    server.await({MessageType::SUBSCRIPTION_DATA}, numPublished);
+}
+
+class SubscriptionsWithoutMemory : public testing::TestWithParam<const char*> {
+protected:
+    SubscriptionsWithoutMemory() {
+        session.start();
+        subscribe();
+        EXPECT_EQ(awaitOutcome(), "SubscriptionStarted");
+        EXPECT_OK(session.cancel(id));
+    }
+
+    static network::Settings settings() {
+        network::Settings settings;
+        settings.instanceId = GetParam();
+        return settings;
+    }
+    SubscriptionList makeList() const { return {{network::MarketData::topic("ALDR"), id}}; }
+    int subscribe() { return session.subscribe(makeList()); }
+    Message awaitOutcome() {
+        for (;;) {
+            const Message message = session.next();
+            if (message.id() == id && (message == "SubscriptionStarted" || message == "SubscriptionFailure")) {
+                return message;
+            }
+        }
+    }
+
+    Server server{settings()};
+    Session session{Options(server.port())};
+    int64_t id = 0;
+};
+INSTANTIATE_TEST_SUITE_P(Direct, SubscriptionsWithoutMemory, testing::Values(""));
+INSTANTIATE_TEST_SUITE_P(Routed, SubscriptionsWithoutMemory, testing::Values("one"));
+
+TEST_P(SubscriptionsWithoutMemory, begin) {
+    for (Shortage shortage; shortage.goesOn();) {
+        ++id;
+        const SubscriptionList list = makeList();
+        if (shortage.during([&] { return session.subscribe(list); }) != 0) {
+            EXPECT_OK(subscribe());
+            EXPECT_EQ(awaitOutcome(), "SubscriptionStarted");
+        } else {
+            awaitOutcome();
+        }
+        EXPECT_OK(session.cancel(id));
+    }
+}
+
+TEST_P(SubscriptionsWithoutMemory, areCancelled) {
+    for (Shortage shortage; shortage.goesOn();) {
+        ++id;
+        EXPECT_OK(subscribe());
+        EXPECT_EQ(awaitOutcome(), "SubscriptionStarted");
+        if (shortage.during([&] { return session.cancel(id); }) != 0) {
+            EXPECT_OK(session.cancel(id));
+        }
+        EXPECT_OK(subscribe());
+        EXPECT_EQ(awaitOutcome(), "SubscriptionStarted");
     }
 }
 
