@@ -85,10 +85,11 @@ static inline int isEnd(zrkapi_Message* message) {
  * revocation has cancelled it. */
 static inline int isWorthRetrying(zrkapi_Message* message) {
     zrkapi_Element *reason, *element;
-    const char* category;
+    const char* category = ""; /* which may be missing */
     check(zrkapi_Element_getElement(zrkapi_Message_elements(message), &reason, "reason", NULL));
-    check(zrkapi_Element_getElement(reason, &element, "category", NULL));
-    check(zrkapi_Element_getValueAsString(element, &category, 0));
+    if (zrkapi_Element_getElement(reason, &element, "category", NULL) == 0) {
+        check(zrkapi_Element_getValueAsString(element, &category, 0));
+    }
     return strcmp(category, "BAD_TOPIC") != 0 && strcmp(category, "CANCELED") != 0;
 }
 
