@@ -6,8 +6,9 @@
  *
  * What holds everywhere:
  * - Functions that return a code return 0 on success. On failure zrkapi_getLastErrorDescription tells the calling
- *   thread why, and nothing has been changed or written. Where a call waits for the network, to start a session or to
- *   open or register a service, the code is a number of its own, and the event that comes says why.
+ *   thread why, and nothing has been changed or written, but an UNSET correlation id may have been filled. Where a
+ *   call waits for the network, to start a session or to open or register a service, the code is a number of its own,
+ *   and the event that comes says why.
  * - Whatever a function named _create or _duplicate returns belongs to the caller, who gives it back with _destroy or
  *   _release. All other handles and texts are borrowed, unless it says otherwise. They live as long as the object that
  *   they came from, texts only until that is changed.
@@ -157,8 +158,9 @@ zrkapi_Name* zrkapi_Name_findName(const char* text);
  *     id.value.intValue = 42;
  *
  * An id that is left UNSET is filled by the function that takes it, with a number that no other id of the process has;
- * its type is then AUTOGEN. Programs can't make ids of that type themselves, nor use one for a second request. Two ids
- * are the same when their types, their class ids and their number or pointer are. */
+ * its type is then AUTOGEN. Programs can't make ids of that type themselves, nor use one for a second request. A call
+ * that is then refused has filled it too: for another try, set it to UNSET again. Two ids are the same when their
+ * types, their class ids and their number or pointer are. */
 enum {
     ZRKAPI_CORRELATION_UNSET = 0,
     ZRKAPI_CORRELATION_INT = 1,
@@ -286,18 +288,19 @@ int zrkapi_SessionOptions_getServerAddress(zrkapi_SessionOptions* options, const
 void zrkapi_SessionOptions_setTlsOptions(zrkapi_SessionOptions* options, const zrkapi_TlsOptions* tlsOptions);
 
 /* How long the TCP connect to a server may take, and then once more the handshake with it: 1 to 120000 ms, default
- * 5000, rounded up to whole seconds. A start waits at most as long again for the server to tell of
- * its cluster. */
+ * 5000, rounded up to whole seconds. A start waits at most as long again for the server to tell of its cluster. */
 int zrkapi_SessionOptions_setConnectTimeout(zrkapi_SessionOptions* options, unsigned int timeoutMs);
 int zrkapi_SessionOptions_connectTimeout(zrkapi_SessionOptions* options);
 
-/* Whether to connect again after a connection failed or was lost; default 0. It is of use with several start attempts:
- * a server that restarts refuses connections for a while. */
+/* Whether to connect again after a connection failed or was lost, at once and then every 3 s; default 0. Alone it
+ * doesn't survive a restart of the only server, which refuses connections for a while: allow it several start attempts.
+ */
 void zrkapi_SessionOptions_setAutoRestartOnDisconnection(zrkapi_SessionOptions* options, int flag);
 int zrkapi_SessionOptions_autoRestartOnDisconnection(zrkapi_SessionOptions* options);
 
 /* After how many failures in a row a server is given up, where connections are made again; default 1. A negative number
- * counts as 1. A start waits for all attempts too. */
+ * counts as 1; INT_MAX never gives up. A session that has given up all its servers ends. zrkapi_Session_start can take
+ * as long as all the attempts, zrkapi_Session_startAsync doesn't. */
 void zrkapi_SessionOptions_setNumStartAttempts(zrkapi_SessionOptions* options, int count);
 int zrkapi_SessionOptions_numStartAttempts(zrkapi_SessionOptions* options);
 
@@ -360,8 +363,8 @@ float zrkapi_SessionOptions_slowConsumerWarningHiWaterMark(zrkapi_SessionOptions
 int zrkapi_SessionOptions_setSlowConsumerWarningLoWaterMark(zrkapi_SessionOptions* options, float fraction);
 float zrkapi_SessionOptions_slowConsumerWarningLoWaterMark(zrkapi_SessionOptions* options);
 
-/* How long to wait for the network when a service is looked up, default 60000 ms, and when its schema is downloaded,
- * default 120000 ms. Both above 0. */
+/* How long to wait for the network when the schema of a service is downloaded, default 60000 ms, and before, when the
+ * service is looked up, default 120000 ms: in this order, whatever the names say. Both above 0. */
 int zrkapi_SessionOptions_setServiceCheckTimeout(zrkapi_SessionOptions* options, int ms);
 int zrkapi_SessionOptions_serviceCheckTimeout(zrkapi_SessionOptions* options);
 int zrkapi_SessionOptions_setServiceDownloadTimeout(zrkapi_SessionOptions* options, int ms);
@@ -381,7 +384,8 @@ zrkapi_TlsOptions* zrkapi_TlsOptions_create(void);
  * session starts, which fails when they are missing or can't be used. The password opens the credentials; it is never
  * printed or logged. Null counts as an empty text.
  *
- * Trust only the authority of the network itself: every server certificate under it is accepted, whatever its name. */
+ * Trust only the authority of the network itself: a server is accepted with every certificate under it, whatever its
+ * name, also with a client's unless that is restricted to clients. */
 zrkapi_TlsOptions* zrkapi_TlsOptions_createFromFiles(const char* credentialsFile, const char* credentialsPassword,
                                                      const char* trustedCertificatesFile);
 
@@ -424,7 +428,49 @@ enum {
     ZRKAPI_EVENTTYPE_REQUEST = 15
 };
 
-/* One of the above. */
+/* The library's own messages, by the type of their event, with their elements. Some elements can be missing; [] marks
+ * an array. A reason has the elements source, errorCode, category, description and subcategory; a "reason as text" is a
+ * text for people.
+ *
+ *     SESSION_STATUS       SessionStarted: initialEndpoints[]
+ *                          SessionStartupFailure: reason
+ *                          SessionTerminated
+ *                          SessionConnectionUp: server, serverId, encryptionStatus, encryptionCipher
+ *                          SessionConnectionDown: server, serverId
+ *                          SessionClusterInfo: name, endpoints[]
+ *                          SessionClusterUpdate: name, endpointsAdded[], endpointsRemoved[]
+ *     ADMIN                SlowConsumerWarning
+ *                          SlowConsumerWarningCleared: eventsDropped
+ *                          DataLoss: id, source, numMessagesDropped
+ *                          RequestTemplateAvailable: boundTo
+ *                          RequestTemplatePending
+ *                          RequestTemplateTerminated: reason
+ *     SUBSCRIPTION_STATUS  SubscriptionStarted: streamIds[], receivedFrom, exceptions[], resubscriptionId,
+ *                                               reason as text
+ *                          SubscriptionFailure: reason, failureDetails[], resubscriptionId
+ *                          SubscriptionTerminated: reason
+ *                          SubscriptionStreamsActivated, SubscriptionStreamsDeactivated: streams[], reason as text
+ *     REQUEST_STATUS       RequestFailure: reason
+ *     SERVICE_STATUS       ServiceOpened, ServiceRegistered, ServiceDeregistered: serviceName
+ *                          ServiceOpenFailure, ServiceRegisterFailure: serviceName, reason
+ *                          ServiceUp, ServiceDown: serviceName, servicePart, endpoint
+ *                          ServiceAvailabilityInfo: serviceName, servers[], serverAdded, serverRemoved
+ *     TOKEN_STATUS         TokenGenerationSuccess: token
+ *                          TokenGenerationFailure: reason
+ *     RESOLUTION_STATUS    ResolutionSuccess: resolvedTopic
+ *                          ResolutionFailure: reason
+ *     TOPIC_STATUS         TopicCreated, TopicActivated: topic
+ *                          TopicCreateFailure: topic, reason
+ *                          TopicSubscribed: topic, topicWithOptions
+ *                          TopicResubscribed: topic, topicWithOptions, reason as text
+ *                          TopicRecap: topic, topicWithOptions, isSolicited
+ *                          TopicUnsubscribed, TopicDeactivated, TopicDeleted: topic, reason as text
+ *     REQUEST              PermissionRequest: topics[], serviceName, uuid, seatType, applicationId, userName, appName,
+ *                                             deviceAddress
+ *
+ * A DataLoss counts the ticks that one subscription has lost to a full event queue, not what a lost connection cost. */
+
+/* One of the types of events. */
 int zrkapi_Event_eventType(zrkapi_Event* event);
 
 /* Takes and gives back a reference. An event goes with its last reference, and its messages with it. */
@@ -483,8 +529,9 @@ int zrkapi_EventDispatcher_dispatchEvents(zrkapi_EventDispatcher* dispatcher);
 /* ---- Sessions ----
  * A session goes through its life once: created, started, stopped. SESSION_STATUS events tell of it: "SessionStarted"
  * or "SessionStartupFailure", and "SessionConnectionUp" and "SessionConnectionDown" for each connection. The last of
- * all events carries "SessionTerminated" or the failure.
- * Functions that need the network return ZRKAPI_ERROR_ILLEGAL_STATE unless the session is started.
+ * all events carries "SessionTerminated" or the failure: then all requests and subscriptions have ended, also those
+ * that got no message of their own, and the session can't be started again. Functions that need the network return
+ * ZRKAPI_ERROR_ILLEGAL_STATE unless the session is started.
  *
  * Requests and subscriptions move to another connection by themselves. "ServiceDown" and "ServiceUp" tell which parts
  * of an open service have none that serves them; "SessionClusterInfo" and "SessionClusterUpdate" tell the instances of
@@ -492,11 +539,15 @@ int zrkapi_EventDispatcher_dispatchEvents(zrkapi_EventDispatcher* dispatcher);
  *
  * An id under which something is open already is refused with ZRKAPI_ERROR_DUPLICATE_CORRELATIONID. An identity says on
  * whose behalf a call is made, and may be null. Events go to the queue that is named, or to the session's own for null.
- * A label is a text for the network's own records; null and 0 for none. */
+ * A label is a text for the network's own records; null and 0 for none.
+ *
+ * A program forks before it makes its first session: later a child can find a lock held for ever, also with sessions of
+ * its own. The library's threads inherit processors and scheduling from the thread that starts the session. Programs in
+ * Python end their sessions and their log callback in atexit: the interpreter ends threads that call it later. */
 
-/* Runs on a thread of the dispatcher. The handler owns the event and releases it. Ticks, snapshots and what is told of
- * subscriptions come one at a time and in order, and so do all other events; a dispatcher with several threads may
- * bring one of each kind at once.
+/* Runs on a thread of the dispatcher, with signals blocked, which a program that it starts inherits. The handler owns
+ * the event and releases it. Ticks, snapshots and what is told of subscriptions come one at a time and in order, and so
+ * do all other events; a dispatcher with several threads may bring one of each kind at once.
  *
  * A handler may call the library, also functions that wait for the network, such as zrkapi_Session_openService, and may
  * wait on an event queue of the program's own: connections are served by other threads, and the session's events pile
@@ -524,9 +575,10 @@ void zrkapi_Session_destroy(zrkapi_Session* session);
 int zrkapi_Session_start(zrkapi_Session* session);
 int zrkapi_Session_startAsync(zrkapi_Session* session);
 
-/* Returns when a handler has returned from the last event; the other form returns at once. So does this one in the
- * session's own handler, with ZRKAPI_ERROR_ILLEGAL_STATE. Called by the handler of another session of the same
- * dispatcher, it gives the remaining events to the handler on that thread. */
+/* Returns when a handler has returned from the last event: it first gets all that wait, which takes a slow one its
+ * time. The other form returns at once. So does this one in the session's own handler, with ZRKAPI_ERROR_ILLEGAL_STATE.
+ * Called by the handler of another session of the same dispatcher, it gives the remaining events to the handler on that
+ * thread. */
 int zrkapi_Session_stop(zrkapi_Session* session);
 int zrkapi_Session_stopAsync(zrkapi_Session* session);
 
@@ -542,7 +594,12 @@ int zrkapi_Session_tryNextEvent(zrkapi_Session* session, zrkapi_Event** event);
 /* Subscribes to every entry of the list. The services are opened if need be. SUBSCRIPTION_STATUS events bring
  * "SubscriptionFailure" for an entry, or "SubscriptionStarted" and, should it end before the session does,
  * "SubscriptionTerminated". Between these two come its SUBSCRIPTION_DATA events. "SubscriptionStreamsDeactivated" and
- * "SubscriptionStreamsActivated" say when data can't flow, as without a connection, and when it can. */
+ * "SubscriptionStreamsActivated" say when data can't flow, as without a connection, and when it can; the end of a
+ * subscription ends its streams without a further message.
+ *
+ * A subscription that the network refuses or ends doesn't come back, also when its provider does: the program
+ * subscribes again. Ticks can come before the first recap, and a recap at any time, also one that another subscriber
+ * asked for. */
 int zrkapi_Session_subscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, zrkapi_Identity* identity,
                              const char* label, int labelLength);
 
@@ -567,7 +624,11 @@ int zrkapi_Session_cancel(zrkapi_Session* session, const zrkapi_CorrelationId* i
 
 /* Sends a request, which stays the caller's and may be sent again. Any number of PARTIAL_RESPONSE events follow, and
  * then one RESPONSE event, or a REQUEST_STATUS event with "RequestFailure". With that last event the id is free again.
- * The session sets no time limit: cancel a request that you no longer wait for. */
+ * The session sets no time limit: cancel a request that you no longer wait for.
+ *
+ * Requests that are sent during an outage wait for its end, without a limit on their number or age. One whose
+ * connection is lost before its last response is sent again: it can reach its provider twice, and partial responses can
+ * come again. */
 int zrkapi_Session_sendRequest(zrkapi_Session* session, zrkapi_Request* request, zrkapi_CorrelationId* id,
                                zrkapi_Identity* identity, zrkapi_EventQueue* queue, const char* label, int labelLength);
 
@@ -582,7 +643,8 @@ int zrkapi_Session_createSnapshotRequestTemplate(zrkapi_RequestTemplate** reques
 int zrkapi_Session_sendRequestTemplate(zrkapi_Session* session, zrkapi_RequestTemplate* requestTemplate,
                                        zrkapi_CorrelationId* id);
 
-/* Subscribes, under this id, to news about the state of a service; events follow as for zrkapi_Session_subscribe. */
+/* Subscribes, under this id, to the topic "__SERVICE_STATUS__" of the service; events follow as for
+ * zrkapi_Session_subscribe. What comes there is up to its provider. "ServiceDown" and "ServiceUp" come without it. */
 int zrkapi_Session_setStatusCorrelationId(zrkapi_Session* session, zrkapi_Service* service, zrkapi_Identity* identity,
                                           const zrkapi_CorrelationId* id);
 
@@ -618,7 +680,8 @@ int zrkapi_Session_getService(zrkapi_Session* session, zrkapi_Service** service,
  *
  * The id stays in use until the request fails, is revoked or is cancelled. Purging the queue of a request that was sent
  * cancels it, also after its success. With its last request the identity loses its authorization, and the
- * subscriptions and open requests that were made with it end. */
+ * subscriptions and open requests that were made with it end. The subscriptions say "Subscription canceled", also after
+ * a revocation. */
 int zrkapi_AbstractSession_sendAuthorizationRequest(zrkapi_AbstractSession* session, zrkapi_Request* request,
                                                     zrkapi_Identity* identity, zrkapi_CorrelationId* id,
                                                     zrkapi_EventQueue* queue, const char* label, int labelLength);
@@ -642,7 +705,8 @@ zrkapi_Identity* zrkapi_Session_createIdentity(zrkapi_Session* session);
 zrkapi_Identity* zrkapi_Session_createUserHandle(zrkapi_Session* session);
 
 /* ---- Identities ----
- * A user or application, and what it may use. The functions named zrkapi_UserHandle_ are the same under an older name.
+ * A user or application, and what it may use. Only the network checks that: what is asked for with an identity that
+ * isn't authorized is sent without its name. The functions named zrkapi_UserHandle_ are the same under an older name.
  */
 
 /* Takes a reference and returns their number, and gives one back. */
@@ -1144,9 +1208,9 @@ int zrkapi_EventFormatter_appendMessage(zrkapi_EventFormatter* formatter, const 
 int zrkapi_EventFormatter_appendMessageSeq(zrkapi_EventFormatter* formatter, const char* typeString,
                                            zrkapi_Name* typeName, zrkapi_Topic* topic, int sequenceNumber);
 
-/* Appends a message with the whole present state of a topic: for the subscriber who asked for it under the id, or
- * without an id for all. With an id the topic may be null. A long recap can be sent in fragments, with a
- * ZRKAPI_FRAGMENT_ value for each. */
+/* Appends a message with the whole present state of a topic: for the server that asked for it under the id, or without
+ * an id for all. Other subscribers there can get it too. With an id the topic may be null. A long recap can be sent in
+ * fragments, with a ZRKAPI_FRAGMENT_ value for each. */
 int zrkapi_EventFormatter_appendRecapMessage(zrkapi_EventFormatter* formatter, zrkapi_Topic* topic,
                                              const zrkapi_CorrelationId* id);
 int zrkapi_EventFormatter_appendRecapMessageSeq(zrkapi_EventFormatter* formatter, zrkapi_Topic* topic,
@@ -1305,9 +1369,9 @@ int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession
                                                           size_t count, const char* message);
 
 /* Sends the messages of an event to the subscribers of their topics, if there are any, or as a contribution, whose
- * outcome isn't told. Waits while a server is far behind with reading. The event stays the caller's, and may be
- * published again. Any threads may publish at once. Messages on topics that the session hasn't created are dropped,
- * which is no failure.
+ * outcome isn't told. Waits while a server is far behind but goes on reading; one that takes nothing for 25 s, or as
+ * the keep-alive options say, is lost. The event stays the caller's, and may be published again. Any threads may
+ * publish at once. Messages on topics that the session hasn't created are dropped, which is no failure.
  *
  * Where the answer isn't 0, messages may have left all the same:
  * - ZRKAPI_ERROR_UNKNOWN: a message can't be encoded, as it lacks a required element or has a date that doesn't exist.
@@ -1486,7 +1550,12 @@ zrkapi_Service* zrkapi_Topic_service(zrkapi_Topic* topic);
 /* 1 while the provider has the topic and somebody is subscribed to it, else 0. */
 int zrkapi_Topic_isActive(zrkapi_Topic* topic);
 
-/* ---- Logging ---- */
+/* ---- Logging ----
+ * The log goes to the standard output, unless the environment variable ZRKAPI_LOGFILE names a file or a callback has
+ * been registered.
+ *
+ * A service whose definition asks for it has a secure log besides: it holds the requests, answers and ticks of that
+ * service, readable for whoever may read the file, in the folder that TEMP or HOME names or in the current one. */
 enum {
     ZRKAPI_LOGGING_OFF,
     ZRKAPI_LOGGING_FATAL,
