@@ -1,6 +1,7 @@
 // Subscriptions and snapshots as programs see them. A server without an instance id is subscribed in one step; with
 // one, topics are resolved and routed, and their streams are opened.
 #include "kit_all.h"
+#include "kit_log.h"
 #include "network_answers.h"
 #include "network_marketdata.h"
 #include "network_referencedata.h"
@@ -655,6 +656,28 @@ TEST(Snapshot, needsAServerThatRoutes) {
     EXPECT_EQ(zrkapi_Session_createSnapshotRequestTemplate(&made, session, nullptr, nullptr, &id),
               ZRKAPI_ERROR_ILLEGAL_ARG);
     EXPECT_OK(session.subscribe({{ALDER, id}}));
+}
+
+// ---- The end of the session
+
+TEST(EndingSession, cutsOffWhatIsOpenWithoutAWarning) {
+    Log log(ZRKAPI_LOGGING_WARN);
+    for (const bool isRouted : {false, true}) {
+        Backend server({isRouted, PULLED}, "one");
+        Session session{Options(server.port())};
+        session.start();
+        zrkapi_Service* const service = session.open("//zrk/refdata");
+        EXPECT_OK(session.subscribe({{ALDER, 1}}));
+        session.await(ACTIVATED);
+        server.forgetPackets();
+        server.serve({}, network::ignore);
+        EXPECT_OK(session.send(Request(service, "Echo").set("text", "late"), 2));
+        EXPECT_OK(session.subscribe({{BIRCH, 3}}));
+        EXPECT_OK(session.unsubscribe({{ALDER, 1}}));
+        server.await({}, 3);
+        session.destroy();
+        EXPECT_THAT(log.recordsWith(""), IsEmpty());
+    }
 }
 
 // ---- The example

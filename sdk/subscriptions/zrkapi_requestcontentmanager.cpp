@@ -192,19 +192,22 @@ public:
     void processResponse(RequestResult::Type type, const apimsg::MessageProlog& header, const qenbb::Blob& payload) {
         const qutl::CategoryHolder& log = category<Result>();
         if (type > RequestResult::PARTIAL_RESPONSE) {
+            const std::string texts = isRouting<Result> ? unansweredTexts() : "";
+            if (!failRemaining(type)) return;
             if (isRouting<Result>) {
-                ZRK_LOG_TO(log, WARN) << "Received unexpected response: " << type << " for:" << unansweredTexts();
+                ZRK_LOG_TO(log, WARN) << "Received unexpected response: " << type << " for:" << texts;
             } else {
                 ZRK_LOG_TO(log, WARN) << "Request failed: " << type;
             }
-            return failRemaining(type);
+            return;
         }
 
         typename K::Response response;
         (response.*K::results).reserve(std::min(d_numUnanswered, size_t(payload.length()) / MIN_BYTES_PER_RESULT));
         if (!RequestContentUtil::decode(&response, header, payload)) {
             ZRK_LOG_TO(log, WARN) << (isRouting<Result> ? "Failed to decode." : "Failed to decode response");
-            return failRemaining(type);
+            failRemaining(type);
+            return;
         }
         ZRK_LOG_TO(log, DEBUG) << K::name << "Response = " << qenat::printed(response);
 
@@ -273,12 +276,12 @@ private:
         outcomes->push_back({entry->id, result});
     }
 
-    void failRemaining(RequestResult::Type type) {
+    bool failRemaining(RequestResult::Type type) {
         Outcomes outcomes;
         for (Entry& entry : d_entries) {
             if (!entry.isAnswered) answer(&entry, nullptr, &outcomes);
         }
-        d_callback(type, outcomes);
+        return d_callback(type, outcomes);
     }
 
     std::vector<Entry> d_entries;

@@ -55,8 +55,9 @@ struct ResultIdAndResult {
     const Result* result;  // for the time of the call; null where there is none
 };
 
+// False when the session has stopped: then nobody cares what has become of the entries.
 template <class Result>
-using ResultCallback = std::function<void(RequestResult::Type, std::span<const ResultIdAndResult<Result>>)>;
+using ResultCallback = std::function<bool(RequestResult::Type, std::span<const ResultIdAndResult<Result>>)>;
 
 // The kind is told by the type of its results.
 template <class Result>

@@ -73,7 +73,7 @@ Bundler::ResultCallbacks SubscriptionEngine::makeResultCallbacks() const {
     const auto callback = [&]<class Result>(const char* name,
                                             void (SubscriptionEngine::*handle)(RequestResult::Type, Outcomes<Result>)) {
         return [enter = d_enter, name, handle](RequestResult::Type type, Outcomes<Result> outcomes) {
-            enter(name, [&](SubscriptionEngine& engine) { (engine.*handle)(type, outcomes); });
+            return enter(name, [&](SubscriptionEngine& engine) { (engine.*handle)(type, outcomes); });
         };
     };
     return {callback("handleSubscriptionResult", &SubscriptionEngine::handleSubscriptionResult),

@@ -39,8 +39,8 @@ struct SubscriptionOutbox {
 
 class SubscriptionEngine {
 public:
-    // How callbacks come back in: as a step of that name, unless the manager is stopped or gone.
-    using Enter = std::function<void(const char* name, const std::function<void(SubscriptionEngine&)>& step)>;
+    // How callbacks come back in: as a step of that name. False, and no step, if the manager is stopped or gone.
+    using Enter = std::function<bool(const char* name, const std::function<void(SubscriptionEngine&)>& step)>;
 
     SubscriptionEngine(const SessionContext& context, const SubscriptionManagerSettings& settings,
                        std::shared_ptr<TickDeliveryContext> delivery, const qutl::CategoryHolder& category,

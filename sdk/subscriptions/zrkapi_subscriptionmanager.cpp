@@ -34,7 +34,8 @@ std::shared_ptr<SubscriptionManager> SubscriptionManager::create(const SessionCo
         if (const auto self = weak.lock()) self->cancelSubscription(ids);
     });
     const auto enter = [weak](const char* name, const std::function<void(SubscriptionEngine&)>& body) {
-        if (const auto self = weak.lock()) self->step(name, body);
+        const auto self = weak.lock();
+        return self && self->step(name, body);
     };
     qormt::LockGuard guard(manager->d_mutex);
     manager->d_engine =

@@ -29,6 +29,7 @@ struct SubscriptionRequestsTest : testing::Test, SubscriptionWorld {
     Bundler::ResultCallbacks callbacks() {
         const auto take = [this](RequestResult::Type, auto outcomes) {
             for (const auto& [id, result] : outcomes) answered.push_back(*requests.take(id, "answer"));
+            return true;
         };
         return {take, take, take, take, take, take};
     }

@@ -24,6 +24,7 @@ struct TestBundler {
             call << type;
             for (const auto& [id, result] : outcomes) call << ' ' << id << (result ? '+' : '-'), ++numOutcomes[id];
             calls.push_back(call.str());
+            return true;
         };
         return {keep, keep, keep, keep, keep, keep};
     }
