@@ -584,8 +584,7 @@ int zrkapi_Session_stopAsync(zrkapi_Session* session);
 
 /* The next event, which the caller releases. Waits at most so many milliseconds, then gives an event of type
  * ZRKAPI_EVENTTYPE_TIMEOUT; 0 waits without limit. ZRKAPI_ERROR_ILLEGAL_STATE, with null, in a session with a handler;
- * and when no event is left, once another thread has destroyed the session or, without a limit, the session has ended.
- */
+ * and when no event is left of a session that another thread has destroyed or, without a limit, that has ended. */
 int zrkapi_Session_nextEvent(zrkapi_Session* session, zrkapi_Event** event, unsigned int timeoutMs);
 
 /* 0 with an event, which the caller releases; 1 when there is none; -1 in a session with a handler. */
