@@ -97,19 +97,25 @@ Authorization::Authorization(Server* server)
     });
 
     server->addCommand("entitle USER [ID...]", "gives a user these entitlements, in place of his others",
-                       [this](std::istream& arguments, std::ostream&) {
-                           std::string user;
-                           arguments >> user;
+                       [this](std::istream& arguments, std::ostream& output) {
+                           const std::string user = readUser(arguments, output);
                            entitle(user, {std::istream_iterator<int>(arguments), {}});
                        });
-    server->addCommand("revoke USER", "ends a user's authorizations", [this](std::istream& arguments, std::ostream&) {
-        std::string user;
-        arguments >> user;
-        revoke(user);
-    });
+    server->addCommand("revoke USER", "ends a user's authorizations",
+                       [this](std::istream& arguments, std::ostream& output) { revoke(readUser(arguments, output)); });
 }
 
 // ---- Users and their tokens, which every server of the network knows by their text
+
+std::string Authorization::readUser(std::istream& arguments, std::ostream& output) {
+    std::string name;
+    arguments >> name;
+    if (findUser(name)) return name;
+    output << "There is no such user, only";
+    for (const User& user : d_users) output << ' ' << user.name;
+    output << '\n';
+    return name;
+}
 
 Authorization::User* Authorization::findUser(std::string_view name) {
     const auto found = std::ranges::find(d_users, name, &User::name);

@@ -65,6 +65,7 @@ private:
         std::string userInfo;  // the option by which the client names him on this connection
     };
 
+    std::string readUser(std::istream& arguments, std::ostream& output);  // says so when there is no such user
     User* findUser(std::string_view name);
     User* findUserOfToken(std::string_view token);
     std::string makeToken(const User& user);

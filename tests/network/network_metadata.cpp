@@ -55,9 +55,14 @@ Metadata::Metadata(Server* server) : d_server(*server) {
                 return packet.fail();
         }
     });
-    server->addCommand("services", "lists the services", [this](std::istream&, std::ostream& output) {
+    server->addCommand("services", "lists the services with their codes", [this](std::istream&, std::ostream& output) {
         for (const auto& [object, entry] : d_entries) {
-            output << entry.service.name << ' ' << entry.service.version.value_or("") << '\n';
+            const apisvsch::Service& service = entry.service;
+            output << service.name << ' ' << service.defaultServiceId.value_or(0);
+            for (const apisvsch::Operation& operation : service.operation) {
+                output << ", " << operation.name << ' ' << operation.serviceId.value_or(0);
+            }
+            output << "\n    " << service.description.value_or("") << '\n';
         }
     });
 }

@@ -47,5 +47,14 @@ TEST_F(Services, answerTheirRequests) {
     EXPECT_EQ(client.next().messageType(), MessageType::ERRORCOMM);
 }
 
+TEST_F(Services, andUsersAreToldToPeople) {
+    EXPECT_THAT(server.obey("services"), testing::HasSubstr("//zrk/mktdata 600\n    Prices as they change."));
+    EXPECT_THAT(server.obey("services"), testing::HasSubstr(", Echo 501"));
+    for (const char* command : {"entitle eve 100", "revoke eve", "revoke"}) {
+        EXPECT_EQ(server.obey(command), "There is no such user, only ann bob desk\n");
+    }
+    EXPECT_EQ(server.obey("revoke ann"), "");
+}
+
 }  // namespace
 }  // namespace Tarnwell::network
