@@ -100,7 +100,7 @@ int PlatformTransportTcp::start(EventCallback eventCallback, MessageCallback mes
 void PlatformTransportTcp::findHost(const std::shared_ptr<Attempt>& attempt) {
     const std::string& host = attempt->address.host;
     qavso::IPv4Address address;
-    if (address.setIpAddress(host.c_str()) != 0) return connect(attempt, address);
+    if (address.setIpAddress(host.c_str())) return connect(attempt, address);
 
     LockGuard guard(d_mutex);
     const bool isStopped = d_state != STARTING;

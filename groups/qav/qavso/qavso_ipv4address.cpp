@@ -19,7 +19,7 @@ sockaddr_in IPv4Address::toSocketAddress() const {
     return result;
 }
 
-int IPv4Address::setIpAddress(const char* text) { return parseIpAddress(&d_address, text) == 0; }
+bool IPv4Address::setIpAddress(const char* text) { return parseIpAddress(&d_address, text) == 0; }
 
 int IPv4Address::parseIpAddress(uint32_t* address, const char* text) {
     in_addr parsed{};

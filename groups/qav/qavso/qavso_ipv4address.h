@@ -30,8 +30,8 @@ public:
     void setAddress(uint32_t address) { d_address = address; }
     void setPort(int port) { d_port = static_cast<uint16_t>(port); }
 
-    // In every form that inet_aton() reads. Non-zero when the text is an address; otherwise 0, and the address is 0.
-    int setIpAddress(const char* text);
+    // Whether the text is an address, in any form that inet_aton() reads. If not, the address is 0.
+    bool setIpAddress(const char* text);
     // 0, or -1 and the address 0.
     [[nodiscard]] static int parseIpAddress(uint32_t* address, const char* text);
     static bool isBroadcastText(const char* text);

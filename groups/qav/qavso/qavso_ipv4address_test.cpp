@@ -37,7 +37,7 @@ TEST(IPv4Address, readsEveryFormOfTheSystem) {
     };
     for (const auto& c : cases) {
         IPv4Address address(7, 80);
-        EXPECT_EQ(address.setIpAddress(c.text) != 0, c.isAddress) << c.text;
+        EXPECT_EQ(address.setIpAddress(c.text), c.isAddress) << c.text;
         EXPECT_EQ(address, IPv4Address(htonl(c.address), 80)) << c.text;
         uint32_t parsed = 7;
         EXPECT_EQ(IPv4Address::parseIpAddress(&parsed, c.text), c.isAddress ? 0 : -1) << c.text;
