@@ -192,6 +192,8 @@ private:
         std::monostate, bool, char, int32_t, int64_t, float, double, ShortText, zrkapi_HighPrecisionDatetime, Name,
         const ConstantImpl*, std::unique_ptr<std::string>, std::unique_ptr<Values>, std::unique_ptr<Rows>, Elements>
         d_content;
+    static_assert(std::is_same_v<std::variant_alternative_t<std::variant_size_v<Value::Base>, decltype(d_content)>,
+                                 std::unique_ptr<std::string>>);
     bool d_isReadOnly;
 };
 

@@ -17,30 +17,58 @@ namespace {
 // What values are converted for. Conversions list their uses as a sum.
 enum Use { SET = 1, DECODE = 2, READ = 4, ENTER = SET | DECODE, ALL = ENTER | READ };
 
-constexpr int NUM_DATATYPES = ZRKAPI_DATATYPE_ENUMERATION + 1;
+// The place of a type among the alternatives of a value.
+template <class Held, size_t place = 0>
+consteval size_t placeOf() {
+    if constexpr (std::same_as<Held, std::variant_alternative_t<place, Value::Base>>) {
+        return place;
+    } else {
+        return placeOf<Held, place + 1>();
+    }
+}
 
-// For each alternative of a value, the uses in which it becomes each data type.
-constexpr char s_uses[std::variant_size_v<Value::Base>][NUM_DATATYPES] = {
-    // -, BOOL, CHAR, BYTE, INT32, INT64, FLOAT32, FLOAT64, STRING, BYTEARRAY, DATE, TIME, DECIMAL, DATETIME,
-    // ENUMERATION
-    {},
-    /* bool     */ {0, ALL, READ, 0, 0, 0, 0, 0, ALL, 0, 0, 0, 0, 0, DECODE},
-    /* char     */ {0, ALL, ALL, DECODE, ALL, ALL, ALL, ALL, ALL, 0, 0, 0, 0, 0, DECODE},
-    /* int32    */ {0, 0, 0, 0, ALL, ALL, ALL, ALL, ALL, 0, 0, 0, 0, 0, ENTER},
-    /* int64    */ {0, 0, 0, 0, ENTER, ALL, 0, ALL, ALL, 0, 0, 0, 0, 0, DECODE},
-    /* float    */ {0, 0, 0, 0, ALL, ALL, ALL, ALL, ALL, 0, 0, 0, 0, 0, DECODE},
-    /* double   */ {0, 0, 0, 0, ALL, ALL, 0, ALL, ALL, 0, 0, 0, 0, 0, DECODE},
-    /* text     */ {0, ENTER, ENTER, DECODE, ENTER, ENTER, ENTER, ENTER, ALL, 0, ENTER, ENTER, 0, ENTER, SET},
-    /* datetime */ {0, 0, 0, 0, 0, 0, 0, 0, ALL, 0, ENTER, ENTER, 0, ALL, DECODE},
-    /* Name     */ {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, SET},
-    /* constant */ {0, 0, 0, 0, 0, 0, 0, 0, READ, 0, 0, 0, 0, 0, SET | READ},
+struct DataType {
+    int number = 0;
+    size_t kept = 0;             // the alternative that its elements keep; 0 where they never have a value
+    const char* word = nullptr;  // in errors
+    // For each alternative, the uses in which it becomes this data type.
+    char uses[std::variant_size_v<Value::Base>] = {};
 };
 
-// The alternative that elements of each data type keep; 0 where they never have a value.
-constexpr unsigned char s_kept[NUM_DATATYPES] = {0, 1, 2, 2, 3, 4, 5, 6, 7, 0, 8, 8, 0, 8, 10};
+constexpr DataType s_datatypes[] = {
+    // -, bool, char, int32, int64, float, double, text, datetime, Name, constant
+    {},
+    {ZRKAPI_DATATYPE_BOOL, placeOf<bool>(), "Bool", {0, ALL, ALL, 0, 0, 0, 0, ENTER}},
+    {ZRKAPI_DATATYPE_CHAR, placeOf<char>(), "Char", {0, READ, ALL, 0, 0, 0, 0, ENTER}},
+    {ZRKAPI_DATATYPE_BYTE, placeOf<char>(), nullptr, {0, 0, DECODE, 0, 0, 0, 0, DECODE}},
+    {ZRKAPI_DATATYPE_INT32, placeOf<int32_t>(), "Int32", {0, 0, ALL, ALL, ENTER, ALL, ALL, ENTER}},
+    {ZRKAPI_DATATYPE_INT64, placeOf<int64_t>(), "Int64", {0, 0, ALL, ALL, ALL, ALL, ALL, ENTER}},
+    {ZRKAPI_DATATYPE_FLOAT32, placeOf<float>(), "Float32", {0, 0, ALL, ALL, 0, ALL, 0, ENTER}},
+    {ZRKAPI_DATATYPE_FLOAT64, placeOf<double>(), "Float64", {0, 0, ALL, ALL, ALL, ALL, ALL, ENTER}},
+    {ZRKAPI_DATATYPE_STRING, placeOf<std::string>(), "String", {0, ALL, ALL, ALL, ALL, ALL, ALL, ALL, ALL, 0, READ}},
+    {ZRKAPI_DATATYPE_BYTEARRAY},
+    {ZRKAPI_DATATYPE_DATE, placeOf<zrkapi_HighPrecisionDatetime>(), nullptr, {0, 0, 0, 0, 0, 0, 0, ENTER, ENTER}},
+    {ZRKAPI_DATATYPE_TIME, placeOf<zrkapi_HighPrecisionDatetime>(), nullptr, {0, 0, 0, 0, 0, 0, 0, ENTER, ENTER}},
+    {ZRKAPI_DATATYPE_DECIMAL},
+    {ZRKAPI_DATATYPE_DATETIME, placeOf<zrkapi_HighPrecisionDatetime>(), "Datetime", {0, 0, 0, 0, 0, 0, 0, ENTER, ALL}},
+    {ZRKAPI_DATATYPE_ENUMERATION,
+     placeOf<const ConstantImpl*>(),
+     "Name",
+     {0, DECODE, DECODE, ENTER, DECODE, DECODE, DECODE, SET, DECODE, SET, SET | READ}},
+};
+constexpr int NUM_DATATYPES = std::size(s_datatypes);
+
+// Each data type stands at its number, and its elements take at least what they keep.
+static_assert([] {
+    for (int i = 0; i < NUM_DATATYPES; ++i) {
+        const DataType& row = s_datatypes[i];
+        if (row.number != i || (row.kept && !row.uses[row.kept])) return false;
+    }
+    return true;
+}());
 
 bool isPossible(size_t alternative, int datatype, Use use) {
-    return datatype > 0 && datatype < NUM_DATATYPES && s_uses[alternative][datatype] & use;
+    return datatype > 0 && datatype < NUM_DATATYPES && s_datatypes[datatype].uses[alternative] & use;
 }
 
 // Calls parse(&number, text) for a text.
@@ -123,7 +151,7 @@ bool toConstant(Value* value, const ConstantListImpl& constants) {
 bool convert(Value* value, Use use, int datatype, const ConstantListImpl* constants = nullptr) {
     if (!isPossible(value->index(), datatype, use)) return false;
     const bool isDayOrTime = datatype == ZRKAPI_DATATYPE_DATE || datatype == ZRKAPI_DATATYPE_TIME;
-    if (value->index() == s_kept[datatype] && !isDayOrTime) return true;
+    if (value->index() == s_datatypes[datatype].kept && !isDayOrTime) return true;
     switch (datatype) {
         case ZRKAPI_DATATYPE_BOOL:
             return toBool(value);
@@ -208,7 +236,7 @@ bool ValueConversion::read(Value* value, int datatype) { return convert(value, R
 bool ValueConversion::isReadable(int elementDatatype, int datatype) {
     if (elementDatatype <= 0 || elementDatatype >= NUM_DATATYPES) return false;
     const bool isByteAsBool = elementDatatype == ZRKAPI_DATATYPE_BYTE && datatype == ZRKAPI_DATATYPE_BOOL;
-    return !isByteAsBool && isPossible(s_kept[elementDatatype], datatype, READ);
+    return !isByteAsBool && isPossible(s_datatypes[elementDatatype].kept, datatype, READ);
 }
 
 int ValueConversion::refuseToRead(const SchemaFieldDefImpl& element, const char* word) {
@@ -217,10 +245,7 @@ int ValueConversion::refuseToRead(const SchemaFieldDefImpl& element, const char*
 }
 
 const char* ValueConversion::wordFor(int datatype) {
-    static constexpr const char* words[NUM_DATATYPES] = {nullptr, "Bool",    "Char",    nullptr,    "Int32",
-                                                         "Int64", "Float32", "Float64", "String",   nullptr,
-                                                         nullptr, nullptr,   nullptr,   "Datetime", "Name"};
-    return datatype > 0 && datatype < NUM_DATATYPES ? words[datatype] : nullptr;
+    return datatype > 0 && datatype < NUM_DATATYPES ? s_datatypes[datatype].word : nullptr;
 }
 
 std::string_view ValueConversion::toText(const Value& value, Buffer& buffer) {
