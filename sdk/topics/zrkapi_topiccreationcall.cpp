@@ -10,8 +10,6 @@ using enum AdminMessageType;
 
 const Name s_requestedTopic("topic"), s_resolvedTopic("resolvedTopic");
 
-constexpr int CREATED = 1, NOT_CREATED = 2;  // as a topic list has them
-
 ErrorReason reasonOf(const DetailedResult& result) {
     const auto unlessEmpty = [](const std::string& text) { return text.empty() ? std::nullopt : std::optional(text); };
     return {result.source, result.category, result.code, unlessEmpty(result.description),
@@ -66,19 +64,20 @@ void TopicCreationCall::abandon() {
     d_list->setLockedForUpdate(false);
 }
 
-void TopicCreationCall::completeTopic(size_t position, const DetailedResult& result, Status failure,
+void TopicCreationCall::completeTopic(size_t position, const DetailedResult& result, int failure,
                                       const std::string* resolvedString) {
     TopicInfo& topic = topics[position];
-    if (topic.status != PENDING) return;
+    if (topic.status != ZRKAPI_RESOLUTIONSTATUS_PENDING) return;
     if (result.code == 0 && resolvedString && !TopicStringUtil::hasTopic(*resolvedString)) {
         ZRK_LOG_TO(d_tools.category, WARN)
             << "Resolved topic is illegal: " << *resolvedString << "\n\tOriginal topic string: " << topic.topicString;
-        return completeTopic(position, {-1, "Illegal resolved topic", "<zrkapi>", "UNCLASSIFIED"}, BAD_TOPIC);
+        return completeTopic(position, {-1, "Illegal resolved topic", "<zrkapi>", "UNCLASSIFIED"},
+                             ZRKAPI_RESOLUTIONSTATUS_BAD_TOPIC);
     }
 
     const AdminServiceHolder& holder = *d_tools.context.adminServiceHolder;
     if (result.code == 0) {
-        topic.status = RESOLVED;
+        topic.status = ZRKAPI_RESOLUTIONSTATUS_RESOLVED;
         topic.resolvedString = resolvedString ? *resolvedString : topic.topicString;
         topic.resolutionMessage = holder.createAdminMessage(RESOLUTION_SUCCESS, topic.id);
         d_tools.messages.setElement(*topic.resolutionMessage, s_resolvedTopic, topic.resolvedString);
@@ -91,7 +90,7 @@ void TopicCreationCall::completeTopic(size_t position, const DetailedResult& res
     topicsDone(1);
 }
 
-void TopicCreationCall::failTopics(std::span<const size_t> positions, const DetailedResult& result, Status failure) {
+void TopicCreationCall::failTopics(std::span<const size_t> positions, const DetailedResult& result, int failure) {
     const ErrorReason reason =
         reasonOf({result.code, result.description, "ProviderSession", "CANCELED", result.subcategory});
     TopicMessages::Event resolutions(d_tools.messages, ZRKAPI_EVENTTYPE_RESOLUTION_STATUS);
@@ -99,13 +98,13 @@ void TopicCreationCall::failTopics(std::span<const size_t> positions, const Deta
     size_t numFailed = 0;
     for (const size_t position : positions) {
         TopicInfo& topic = topics[position];
-        if (topic.status != PENDING) continue;
+        if (topic.status != ZRKAPI_RESOLUTIONSTATUS_PENDING) continue;
         topic.status = failure;
         ++numFailed;
         auto message = d_tools.context.adminServiceHolder->createReasonMessage(RESOLUTION_FAILURE, reason, topic.id);
         resolutions.add(message);
         if (settings.reportCreation) creations.addAndLog(message = createFailure(topic, &result));
-        writeEntry(position, settings.reportCreation ? NOT_CREATED : failure, message);
+        writeEntry(position, settings.reportCreation ? ZRKAPI_TOPICSTATUS_FAILED : failure, message);
     }
     topicsDone(numFailed);
     resolutions.publish(true);
@@ -127,14 +126,14 @@ void TopicCreationCall::finish() {
         const TopicInfo& topic = topics[position];
         if (!topic.resolutionMessage) continue;
         const bool exists = topicExists(topic);
-        if (settings.createResolvedTopics && topic.status == RESOLVED && !exists) {
+        if (settings.createResolvedTopics && topic.status == ZRKAPI_RESOLUTIONSTATUS_RESOLVED && !exists) {
             toCreate.push_back(position);
             continue;
         }
-        if (settings.reportCreation && topic.status != RESOLVED && !exists) {
+        if (settings.reportCreation && topic.status != ZRKAPI_RESOLUTIONSTATUS_RESOLVED && !exists) {
             const Ref<MessageImpl> failure = createFailure(topic, &unresolved);
             creations.add(failure);
-            writeEntry(position, NOT_CREATED, failure);
+            writeEntry(position, ZRKAPI_TOPICSTATUS_FAILED, failure);
         } else {
             writeEntry(position, topic.status, topic.resolutionMessage);
         }
@@ -171,9 +170,9 @@ void TopicCreationCall::createTopic(size_t position) {
     Ref<MessageImpl> creation;
     if (settings.reportCreation) {
         creation = topic ? messages.create(TOPIC_CREATED, *topic, true, info.id) : createFailure(info, nullptr);
-        writeEntry(position, topic ? CREATED : NOT_CREATED, creation);
+        writeEntry(position, topic ? ZRKAPI_TOPICSTATUS_CREATED : ZRKAPI_TOPICSTATUS_FAILED, creation);
     } else {
-        writeEntry(position, RESOLVED, info.resolutionMessage);
+        writeEntry(position, ZRKAPI_RESOLUTIONSTATUS_RESOLVED, info.resolutionMessage);
     }
     if (!info.topicId) messages.publish(ZRKAPI_EVENTTYPE_RESOLUTION_STATUS, info.resolutionMessage);
     if (creation) tell(creation);

@@ -28,15 +28,13 @@ public:
         SubscriberManager& subscriberManager;
     };
 
-    enum Status { PENDING, RESOLVED, BAD_SERVICE, REGISTRATION_FAILED, BAD_TOPIC };  // as a resolution list has them
-
     struct TopicInfo {
         std::string topicString;
         OwnedCorrelationId id;
         std::optional<int64_t> topicId = {};  // of the message that the entry was added from
         Ref<ServiceImpl> service = nullptr;
 
-        Status status = PENDING;
+        int status = ZRKAPI_RESOLUTIONSTATUS_PENDING;
         std::string resolvedString = {};
         Ref<MessageImpl> resolutionMessage = nullptr;  // null where its entry was written with its failure
     };
@@ -52,10 +50,10 @@ public:
 
     // For a topic that is pending. After a success it is resolved, to itself where no string is given; after a failure
     // it has the status.
-    void completeTopic(size_t position, const DetailedResult& result, Status failure = BAD_TOPIC,
+    void completeTopic(size_t position, const DetailedResult& result, int failure = ZRKAPI_RESOLUTIONSTATUS_BAD_TOPIC,
                        const std::string* resolvedString = nullptr);
     // For those of these topics that are pending. The application learns of it at once.
-    void failTopics(std::span<const size_t> positions, const DetailedResult& result, Status failure);
+    void failTopics(std::span<const size_t> positions, const DetailedResult& result, int failure);
 
     bool isFinished() const { return d_numDone == topics.size(); }
 

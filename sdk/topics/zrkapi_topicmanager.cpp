@@ -109,7 +109,7 @@ std::vector<TopicManager::Registration> TopicManager::startResolution(const std:
     for (size_t position = 0; position < call->topics.size(); ++position) {
         const Call::TopicInfo& topic = call->topics[position];
         const std::string serviceName(TopicStringUtil::serviceName(topic.topicString));
-        const auto refuse = [&](Call::Status status, const std::string& what) {
+        const auto refuse = [&](int status, const std::string& what) {
             call->completeTopic(position, ownFailure(status, "Resolution failure: " + what, "BAD_ARGS"), status);
         };
         const Road road = topic.topicId   ? Road{Road::BY_THEMSELVES}
@@ -117,7 +117,7 @@ std::vector<TopicManager::Registration> TopicManager::startResolution(const std:
                                           : Road{Road::LACKS_RESOLVER};
         if (TopicStringUtil::isReserved(topic.topicString)) {
             ZRK_LOG_TO(d_category, WARN) << "Using Quenlark Reserved TopicString '" << topic.topicString << "'";
-            refuse(Call::BAD_TOPIC, "bad topic - " + topic.topicString);
+            refuse(ZRKAPI_RESOLUTIONSTATUS_BAD_TOPIC, "bad topic - " + topic.topicString);
         } else if (road.kind == Road::BY_THEMSELVES) {
             call->completeTopic(position, {});
         } else if (road.kind == Road::BY_RESOLVE_REQUEST) {
@@ -129,7 +129,7 @@ std::vector<TopicManager::Registration> TopicManager::startResolution(const std:
         } else if (!topic.service && call->settings.registerServices) {
             byUnknownService[serviceName].push_back(position);
         } else {
-            refuse(Call::BAD_SERVICE, "bad service - " + serviceName);
+            refuse(ZRKAPI_RESOLUTIONSTATUS_BAD_SERVICE, "bad service - " + serviceName);
         }
     }
 
@@ -164,7 +164,7 @@ void TopicManager::onServiceRegistered(uint64_t groupNumber, const DetailedResul
     std::shared_ptr<Group> group;
     qormt::LockGuard guard(d_mutex);
     if (!(group = findGroup(groupNumber))) return;
-    if (result.code != 0) return completeRequest(*group, result, Call::REGISTRATION_FAILED);
+    if (result.code != 0) return completeRequest(*group, result, ZRKAPI_RESOLUTIONSTATUS_REGISTRATION_FAILED);
 
     for (const size_t position : group->positions) group->call->topics[position].service = service;
     const Road road = roadOf(*service);
@@ -175,7 +175,7 @@ void TopicManager::onServiceRegistered(uint64_t groupNumber, const DetailedResul
     completeRequest(*group,
                     ownFailure(-1, needsResolver ? "resolution Service is not ready"
                                                  : "No Publisher Service Id is specified in the schema"),
-                    Call::BAD_SERVICE);
+                    ZRKAPI_RESOLUTIONSTATUS_BAD_SERVICE);
 }
 
 // ---- Requests and their responses
@@ -271,7 +271,8 @@ DetailedResult TopicManager::apply(const Group& group, const apimsg::ResolveResp
         if (found == group.positionsByTopic.end()) continue;
         const std::string resolvedString = result.uniqueTopicString.value_or("");
         for (const size_t position : found->second) {
-            group.call->completeTopic(position, DetailedResult(result.responseCode), Call::BAD_TOPIC, &resolvedString);
+            group.call->completeTopic(position, DetailedResult(result.responseCode), ZRKAPI_RESOLUTIONSTATUS_BAD_TOPIC,
+                                      &resolvedString);
         }
     }
     return {};
@@ -287,7 +288,7 @@ DetailedResult TopicManager::apply(const Group& group, const apimsg::ObjectIdRes
         if (result.resolveError) {
             group.call->completeTopic(position, resultOf(*result.resolveError));
         } else {
-            group.call->completeTopic(position, {}, Call::BAD_TOPIC, &result.resolvedTopicString);
+            group.call->completeTopic(position, {}, ZRKAPI_RESOLUTIONSTATUS_BAD_TOPIC, &result.resolvedTopicString);
         }
     }
     return {};
@@ -301,7 +302,7 @@ std::shared_ptr<TopicManager::Group> TopicManager::findGroup(uint64_t number) co
 }
 
 // Gives this outcome to the group's topics that have none.
-void TopicManager::completeRequest(const Group& group, const DetailedResult& result, Call::Status failure) {
+void TopicManager::completeRequest(const Group& group, const DetailedResult& result, int failure) {
     if (result.code == 0) {
         for (const size_t position : group.positions) group.call->completeTopic(position, result);
     } else if (d_groups.erase(group.number)) {
@@ -382,7 +383,7 @@ void TopicManager::onServiceDeregistered(const Ref<ServiceImpl>& service) {
     }
     for (const auto& group : groups) {
         completeRequest(*group, ownFailure(-1, "Canceled due to service deregistration", "CANCELED"),
-                        Call::BAD_SERVICE);
+                        ZRKAPI_RESOLUTIONSTATUS_BAD_SERVICE);
     }
 
     TopicMessages::Event event(d_messages);

@@ -80,8 +80,8 @@ private:
     static DetailedResult apply(const Group& group, const apimsg::ObjectIdResolveResponse& response);
 
     std::shared_ptr<Group> findGroup(uint64_t number) const REQUIRES(d_mutex);
-    void completeRequest(const Group& group, const DetailedResult& result, Call::Status failure = Call::BAD_TOPIC)
-        REQUIRES(d_mutex);
+    void completeRequest(const Group& group, const DetailedResult& result,
+                         int failure = ZRKAPI_RESOLUTIONSTATUS_BAD_TOPIC) REQUIRES(d_mutex);
     void forgetCallIfFinished(const Group& group) REQUIRES(d_mutex);
 
     std::vector<Ref<TopicImpl>> releaseTopics(std::span<const Ref<TopicImpl>> topics) REQUIRES(d_mutex);
