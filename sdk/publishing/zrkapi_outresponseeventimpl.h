@@ -1,5 +1,5 @@
-// The event with which a provider answers a request. It has one message at most: appending another replaces that. For
-// one thread at a time.
+// The event with which a provider answers a request. It implements OutResponseEventImpl, which zrkapi_publishevent.h
+// declares. It has one message at most: appending another replaces that. For one thread at a time.
 #pragma once
 
 #include "zrkapi_adminserviceholder.h"

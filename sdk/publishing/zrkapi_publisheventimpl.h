@@ -1,5 +1,6 @@
-// The events that a provider fills and publishes: ticks and recaps for subscribers, or contributions. One thread at a
-// time fills an event; any number may read and publish it while none does.
+// The events that a provider fills and publishes: ticks and recaps for subscribers, or contributions. They implement
+// PublishEventImpl, which zrkapi_publishevent.h declares. One thread at a time fills an event; any number may read and
+// publish it while none does.
 #pragma once
 
 #include "zrkapi_messagebuilder.h"

@@ -1,5 +1,5 @@
-// What applications fill with an event formatter, and the provider's managers read: events to publish, and responses
-// to requests.
+// What applications fill with an event formatter, and the provider's managers read: PublishEventImpl for events to
+// publish, and OutResponseEventImpl for responses to requests. sdk/publishing holds the classes that implement them.
 #pragma once
 
 #include <memory>
