@@ -3,10 +3,10 @@
 #include <latch>
 #include <thread>
 
-#include "apimsg_resolve.h"
 #include "apimsg_schemabasedevent.h"
 #include "apimsg_subscription.h"
 #include "apimsg_subscriptiondata.h"
+#include "apimsg_topicstring.h"
 #include "kit_all.h"
 #include "network_providers.h"
 #include "network_resolvers.h"

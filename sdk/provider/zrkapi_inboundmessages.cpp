@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "apimsg_payloadutil.h"
-#include "apimsg_resolve.h"
+#include "apimsg_topicstring.h"
 #include "apimsg_vocabulary.h"
 #include "apimsgu_messageoptionutil.h"
 #include "qenat_print.h"

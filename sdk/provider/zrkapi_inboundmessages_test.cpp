@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "apimsg_payloadutil.h"
-#include "apimsg_resolve.h"
+#include "apimsg_topicstring.h"
 #include "apimsg_vocabulary.h"
 #include "apimsgu_messageoptionutil.h"
 #include "qenat_print.h"

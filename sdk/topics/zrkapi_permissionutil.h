@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "apimsg_resolve.h"
+#include "apimsg_topicstring.h"
 
 namespace Tarnwell {
 

@@ -7,7 +7,7 @@
 #include <span>
 #include <unordered_map>
 
-#include "apimsg_resolve.h"
+#include "apimsg_topicstring.h"
 #include "zrkapi_topiccreationcall.h"
 
 namespace Tarnwell {

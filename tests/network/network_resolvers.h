@@ -6,7 +6,7 @@
 
 #include <map>
 
-#include "apimsg_resolve.h"
+#include "apimsg_topicstring.h"
 #include "network_server.h"
 
 namespace Tarnwell::network {

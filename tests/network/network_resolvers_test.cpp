@@ -1,6 +1,6 @@
 #include "network_resolvers.h"
 
-#include "apimsg_resolve.h"
+#include "apimsg_topicstring.h"
 #include "network_testclient.h"
 
 namespace Tarnwell::network {

@@ -5,10 +5,10 @@
 #include <sstream>
 
 #include "apimsg_apikeyoptionutil.h"
-#include "apimsg_resolve.h"
 #include "apimsg_serviceregistration.h"
 #include "apimsg_stream.h"
 #include "apimsg_subscription.h"
+#include "apimsg_topicstring.h"
 #include "apimsg_vocabulary.h"
 #include "qenat_print.h"
 #include "qenbb_blobstreambuf.h"

@@ -8,11 +8,11 @@
 #include <utility>
 
 #include "apimsg_resolution.h"
-#include "apimsg_resolve.h"
 #include "apimsg_sapmsgs.h"
 #include "apimsg_serviceregistration.h"
 #include "apimsg_stream.h"
 #include "apimsg_subscription.h"
+#include "apimsg_topicstring.h"
 #include "apimsg_vocabulary.h"
 #include "apimsgu_printnumber.h"
 #include "apimsgu_subscriptiondatadumper.h"

@@ -1,4 +1,4 @@
-// Resolving topic strings and securities.
+// What topic strings and securities stand for: the requests that ask for it, and their answers.
 #pragma once
 
 #include <optional>
