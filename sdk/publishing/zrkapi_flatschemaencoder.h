@@ -56,6 +56,7 @@ struct FlatSchemaEncoderUtil {
                                             const zrkapi_HighPrecisionDatetime& value, int fieldId);
 };
 
+// Not used by sessions, whose publish events are encoded while they are filled.
 struct FlatSchemaEncoder {
     // A field for each element within the root that can be one. The others are logged.
     static void encodeFields(apimsg::SelfDescEventFormatter* event, const FieldImpl& root);

@@ -1,4 +1,4 @@
-// Events made of other events, and a walk into the fields that a COMPRESSED field stands for.
+// Events made of other events, and a walk into the fields that a COMPRESSED field stands for. Not used by sessions.
 #pragma once
 
 #include <functional>

@@ -1,4 +1,4 @@
-// Messages that lie one behind the other in a blob.
+// Messages that lie one behind the other in a blob. Not used by sessions.
 #pragma once
 
 #include "apimsg_messageprolog.h"

@@ -46,7 +46,7 @@ private:
     const apimsg::ClassicTick& d_tick;
 };
 
-// The texts that a traced message has collected on its way.
+// The texts that a traced message has collected on its way. Not used by sessions.
 class MessageUtil::TraceOptionPrinter {
 public:
     TraceOptionPrinter(const apimsg::MessageProlog* prolog, const char* separator)
@@ -59,7 +59,7 @@ private:
     const char* d_separator;
 };
 
-// The first bytes of a packet, from an offset on.
+// The first bytes of a packet, from an offset on. Not used by sessions.
 class BufferChainDumper {
 public:
     static constexpr int MAX_LENGTH = 2048;

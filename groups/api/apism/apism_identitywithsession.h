@@ -1,4 +1,4 @@
-// A user or an application together with the connection that it has come by, for logs.
+// A user or an application together with the connection that it has come by, for logs. Not used by sessions.
 #pragma once
 
 #include <ostream>

@@ -1,4 +1,5 @@
 // std::optional with the names and the printed form that message types use for values that may be null.
+// Not used by sessions, whose messages have std::optional itself.
 #pragma once
 
 #include <optional>

@@ -1,5 +1,5 @@
 // Writes and reads a file descriptor through a stream. There is one position for both: where reading has got to is
-// where writing goes on. Nothing is translated, whatever the locale.
+// where writing goes on. Nothing is translated, whatever the locale. Not used by sessions.
 #pragma once
 
 #include <cstdint>

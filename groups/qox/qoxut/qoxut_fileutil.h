@@ -1,5 +1,5 @@
 // Files for callers with few choices to make: flags where qens::FilesystemUtil has policies, and -1 for every failure
-// where it tells them apart. Failures leave errno for the caller.
+// where it tells them apart. Failures leave errno for the caller. Not used by sessions.
 #pragma once
 
 #include "qens_filesystemutil.h"

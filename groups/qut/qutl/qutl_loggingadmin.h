@@ -1,4 +1,5 @@
 // The levels of the process's categories, by their names. To be used while there is a logger manager.
+// Not used by sessions.
 #pragma once
 
 #include <string_view>
