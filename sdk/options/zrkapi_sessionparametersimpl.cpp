@@ -45,10 +45,11 @@ constexpr std::tuple s_attributes{
 
 int checkOptions(const Options* options) { return nonNull({{options, "Null SessionOptions"}}); }
 
-// The exported functions are one-liners over these: read a member, set it as given, within limits, or to a text.
+// The exported functions are one-liners over these: read a member, set it as given, within limits, or to a text. Null
+// options are an error, also where no code can be returned: the last error says so.
 
 template <class Member>
-auto get(const Options* options, Member Options::*member) {
+auto getOption(const Options* options, Member Options::*member) {
     if constexpr (std::is_same_v<Member, std::string>) {
         return checkOptions(options) ? nullptr : (options->*member).c_str();
     } else {
@@ -58,7 +59,7 @@ auto get(const Options* options, Member Options::*member) {
 }
 
 template <class Member>
-int set(Options* options, Member Options::*member, std::type_identity_t<Member> value) {
+int setOption(Options* options, Member Options::*member, std::type_identity_t<Member> value) {
     if (int rc = checkOptions(options)) return rc;
     options->*member = value;
     return 0;
@@ -271,31 +272,31 @@ int zrkapi_SessionOptions_setFlushPublishedEventsTimeout(zrkapi_SessionOptions* 
 }
 
 int zrkapi_SessionOptions_setKeepAliveEnabled(zrkapi_SessionOptions* options, int flag) {
-    return set(options, &Options::keepAliveEnabled, flag != 0);
+    return setOption(options, &Options::keepAliveEnabled, flag != 0);
 }
 
 void zrkapi_SessionOptions_setAllowMultipleCorrelatorsPerMsg(zrkapi_SessionOptions* options, int flag) {
-    set(options, &Options::allowMultipleCorrelatorsPerMsg, flag != 0);
+    setOption(options, &Options::allowMultipleCorrelatorsPerMsg, flag != 0);
 }
 
 void zrkapi_SessionOptions_setAutoRestartOnDisconnection(zrkapi_SessionOptions* options, int flag) {
-    set(options, &Options::autoRestartOnDisconnection, flag != 0);
+    setOption(options, &Options::autoRestartOnDisconnection, flag != 0);
 }
 
 void zrkapi_SessionOptions_setRecordSubscriptionDataReceiveTimes(zrkapi_SessionOptions* options, int flag) {
-    set(options, &Options::recordSubscriptionDataReceiveTimes, flag != 0);
+    setOption(options, &Options::recordSubscriptionDataReceiveTimes, flag != 0);
 }
 
 void zrkapi_SessionOptions_setMaxPendingRequests(zrkapi_SessionOptions* options, int count) {
-    set(options, &Options::maxPendingRequests, count);
+    setOption(options, &Options::maxPendingRequests, count);
 }
 
 void zrkapi_SessionOptions_setNumStartAttempts(zrkapi_SessionOptions* options, int count) {
-    set(options, &Options::numStartAttempts, count < 0 ? 1 : count);
+    setOption(options, &Options::numStartAttempts, count < 0 ? 1 : count);
 }
 
 void zrkapi_SessionOptions_setMaxEventQueueSize(zrkapi_SessionOptions* options, size_t size) {
-    set(options, &Options::maxEventQueueSize, size);
+    setOption(options, &Options::maxEventQueueSize, size);
 }
 
 void zrkapi_SessionOptions_setTlsOptions(zrkapi_SessionOptions* options, const zrkapi_TlsOptions* tlsOptions) {
@@ -304,79 +305,81 @@ void zrkapi_SessionOptions_setTlsOptions(zrkapi_SessionOptions* options, const z
 }
 
 int zrkapi_SessionOptions_connectTimeout(zrkapi_SessionOptions* options) {
-    return get(options, &Options::connectTimeout);
+    return getOption(options, &Options::connectTimeout);
 }
 
 const char* zrkapi_SessionOptions_defaultServices(zrkapi_SessionOptions* options) {
-    return get(options, &Options::defaultServices);
+    return getOption(options, &Options::defaultServices);
 }
 
 const char* zrkapi_SessionOptions_defaultSubscriptionService(zrkapi_SessionOptions* options) {
-    return get(options, &Options::defaultSubscriptionService);
+    return getOption(options, &Options::defaultSubscriptionService);
 }
 
 const char* zrkapi_SessionOptions_defaultTopicPrefix(zrkapi_SessionOptions* options) {
-    return get(options, &Options::defaultTopicPrefix);
+    return getOption(options, &Options::defaultTopicPrefix);
 }
 
 int zrkapi_SessionOptions_allowMultipleCorrelatorsPerMsg(zrkapi_SessionOptions* options) {
-    return get(options, &Options::allowMultipleCorrelatorsPerMsg);
+    return getOption(options, &Options::allowMultipleCorrelatorsPerMsg);
 }
 
-int zrkapi_SessionOptions_clientMode(zrkapi_SessionOptions* options) { return get(options, &Options::clientMode); }
+int zrkapi_SessionOptions_clientMode(zrkapi_SessionOptions* options) {
+    return getOption(options, &Options::clientMode);
+}
 
 int zrkapi_SessionOptions_maxPendingRequests(zrkapi_SessionOptions* options) {
-    return get(options, &Options::maxPendingRequests);
+    return getOption(options, &Options::maxPendingRequests);
 }
 
 int zrkapi_SessionOptions_autoRestartOnDisconnection(zrkapi_SessionOptions* options) {
-    return get(options, &Options::autoRestartOnDisconnection);
+    return getOption(options, &Options::autoRestartOnDisconnection);
 }
 
 const char* zrkapi_SessionOptions_authenticationOptions(zrkapi_SessionOptions* options) {
-    return get(options, &Options::authenticationOptions);
+    return getOption(options, &Options::authenticationOptions);
 }
 
 int zrkapi_SessionOptions_numStartAttempts(zrkapi_SessionOptions* options) {
-    return get(options, &Options::numStartAttempts);
+    return getOption(options, &Options::numStartAttempts);
 }
 
 size_t zrkapi_SessionOptions_maxEventQueueSize(zrkapi_SessionOptions* options) {
-    return get(options, &Options::maxEventQueueSize);
+    return getOption(options, &Options::maxEventQueueSize);
 }
 
 float zrkapi_SessionOptions_slowConsumerWarningHiWaterMark(zrkapi_SessionOptions* options) {
-    return get(options, &Options::slowConsumerWarningHiWaterMark);
+    return getOption(options, &Options::slowConsumerWarningHiWaterMark);
 }
 
 float zrkapi_SessionOptions_slowConsumerWarningLoWaterMark(zrkapi_SessionOptions* options) {
-    return get(options, &Options::slowConsumerWarningLoWaterMark);
+    return getOption(options, &Options::slowConsumerWarningLoWaterMark);
 }
 
 int zrkapi_SessionOptions_defaultKeepAliveInactivityTime(zrkapi_SessionOptions* options) {
-    return get(options, &Options::defaultKeepAliveInactivityTime);
+    return getOption(options, &Options::defaultKeepAliveInactivityTime);
 }
 
 int zrkapi_SessionOptions_defaultKeepAliveResponseTimeout(zrkapi_SessionOptions* options) {
-    return get(options, &Options::defaultKeepAliveResponseTimeout);
+    return getOption(options, &Options::defaultKeepAliveResponseTimeout);
 }
 
 int zrkapi_SessionOptions_keepAliveEnabled(zrkapi_SessionOptions* options) {
-    return get(options, &Options::keepAliveEnabled);
+    return getOption(options, &Options::keepAliveEnabled);
 }
 
 int zrkapi_SessionOptions_recordSubscriptionDataReceiveTimes(zrkapi_SessionOptions* options) {
-    return get(options, &Options::recordSubscriptionDataReceiveTimes);
+    return getOption(options, &Options::recordSubscriptionDataReceiveTimes);
 }
 
 int zrkapi_SessionOptions_serviceCheckTimeout(zrkapi_SessionOptions* options) {
-    return get(options, &Options::serviceCheckTimeout);
+    return getOption(options, &Options::serviceCheckTimeout);
 }
 
 int zrkapi_SessionOptions_serviceDownloadTimeout(zrkapi_SessionOptions* options) {
-    return get(options, &Options::serviceDownloadTimeout);
+    return getOption(options, &Options::serviceDownloadTimeout);
 }
 
 int zrkapi_SessionOptions_flushPublishedEventsTimeout(zrkapi_SessionOptions* options) {
-    return get(options, &Options::flushPublishedEventsTimeout);
+    return getOption(options, &Options::flushPublishedEventsTimeout);
 }
