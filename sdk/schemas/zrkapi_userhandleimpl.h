@@ -1,5 +1,5 @@
-// An identity: the user or application that the network has authorized, and what it may use. Any thread may ask while
-// the network's answers change it, and under any lock: it calls nobody.
+// What the public header calls an identity: the user or application that the network has authorized, and what it may
+// use. Any thread may ask while the network's answers change it, and under any lock: it calls nobody.
 #pragma once
 
 #include <array>

@@ -121,7 +121,7 @@ public:
 
     void sendPendingRequests();  // those that wait for an endpoint: their identity may be authorized by now
 
-    // ---- Probes: real requests, by which to find out whether a connection serves subscriptions
+    // ---- Probes: real requests, by which to find out whether a connection serves subscriptions. Not used by sessions.
 
     struct ProbeRequest {
         RequestPart packet;

@@ -1,4 +1,5 @@
-// What those who watch connections and services tell the subscriptions. Any thread may call it.
+// What those who watch connections and services tell the subscriptions. Any thread may call it. The probes themselves
+// are functions of the subscription manager.
 #pragma once
 
 #include <set>
