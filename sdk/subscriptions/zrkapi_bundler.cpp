@@ -1,5 +1,7 @@
 #include "zrkapi_bundler.h"
 
+#include "zrkapi_requestcontentutil.h"
+
 namespace Tarnwell {
 
 struct Bundler::Sender {

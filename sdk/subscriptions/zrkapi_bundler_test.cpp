@@ -4,6 +4,7 @@
 #include "qenbb_blobutil.h"
 #include "qutl_loggingadmin.h"
 #include "qutl_testobserver.h"
+#include "zrkapi_requestcontentutil.h"
 #include "zrkapi_testbundler.h"
 
 namespace Tarnwell {

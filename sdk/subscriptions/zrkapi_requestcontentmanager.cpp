@@ -7,7 +7,7 @@
 #include "apimsg_vocabulary.h"
 #include "qenat_print.h"
 #include "qutl_log.h"
-#include "zrkapi_textconversionutil.h"
+#include "zrkapi_requestcontentutil.h"
 
 namespace Tarnwell {
 namespace {
@@ -380,21 +380,5 @@ template struct RequestContentManager<apimsg::DesubscriptionResult>;
 template struct RequestContentManager<apimsg::ResolveAndRouteResult>;
 template struct RequestContentManager<apimsg::RouteResult>;
 template struct RequestContentManager<apimsg::OpenResult>;
-
-bool RequestContentUtil::addFeatureUsage(apimsg::MessageProlog* header, std::string featureUsage) {
-    if (featureUsage.empty()) return true;
-    WireStringUtil::padToWordBoundary(&featureUsage);
-    return header->addOption(apimsg::OptionType::TAIL_OPTION_FEATURE_USAGE, featureUsage);
-}
-
-void RequestContentUtil::describe(RequestPart* packet, int messageType) {
-    packet->header.setMessageType(messageType);
-    packet->header.setEncoding(apimsg::Encoding::e_BER);
-    packet->header.setPayloadNumBytes(uint32_t(packet->payload.length()));
-}
-
-bool RequestContentUtil::isBer(const apimsg::MessageProlog& header) {
-    return header.encoding() == apimsg::Encoding::e_BER;
-}
 
 }  // namespace Tarnwell

@@ -5,6 +5,7 @@
 #include "qenat_print.h"
 #include "zrkapi_errorutil.h"
 #include "zrkapi_labelutil.h"
+#include "zrkapi_requestcontentutil.h"
 #include "zrkapi_snapshotresponseeventimpl.h"
 #include "zrkapi_subscriptionengine.h"
 

@@ -7,6 +7,7 @@
 #include "zrkapi_featureusage.h"
 #include "zrkapi_labelutil.h"
 #include "zrkapi_loggingutil.h"
+#include "zrkapi_requestcontentutil.h"
 #include "zrkapi_subscriptiondataeventfactory.h"
 #include "zrkapi_subscriptionengine.h"
 

@@ -7,6 +7,7 @@
 #include "qenat_print.h"
 #include "zrkapi_featureusage.h"
 #include "zrkapi_labelutil.h"
+#include "zrkapi_requestcontentutil.h"
 
 namespace Tarnwell {
 

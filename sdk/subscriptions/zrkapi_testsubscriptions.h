@@ -14,7 +14,7 @@
 #include "qenmt_testtimesource.h"
 #include "qutxml_decoder.h"
 #include "zrkapi_dictionaryutil.h"
-#include "zrkapi_requestcontentmanager.h"
+#include "zrkapi_requestcontentutil.h"
 #include "zrkapi_serviceavailabilitymap.h"
 #include "zrkapi_subscriptionmanager.h"
 #include "zrkapi_testplatformproxy.h"
