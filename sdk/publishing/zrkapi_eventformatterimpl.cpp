@@ -90,10 +90,14 @@ EventFormatterImpl& impl(zrkapi_EventFormatter* formatter) { return *static_cast
 
 int checkFormatter(const zrkapi_EventFormatter* formatter) { return nonNull({{formatter, "Null EventFormatter"}}); }
 
-// The name of an element or type that a schema may know: it then exists already. Here the text decides when both are
-// given.
-int findName(Name* result, const char* nameString, zrkapi_Name* name) {
-    *result = nameString ? Name::findName(nameString) : Name(name);
+// Unlike in Name::findName(), the text decides when both are given.
+Name findByTextOrHandle(const char* nameString, zrkapi_Name* name) {
+    return nameString ? Name::findName(nameString) : Name(name);
+}
+
+// The name of an element or type that a schema may know: it then exists already.
+int findByTextOrHandle(Name* result, const char* nameString, zrkapi_Name* name) {
+    *result = findByTextOrHandle(nameString, name);
     if (*result) return 0;
     if (!nameString) return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "Both typeString and typeName are null");
     return fail(ZRKAPI_ERROR_ITEM_NOT_FOUND, "Sub-element '%s' does not exist.", nameString);
@@ -115,7 +119,7 @@ int changeElement(zrkapi_EventFormatter* formatter, const char* nameString, zrka
     if (int rc = checkFormatter(formatter)) return rc;
     return exported([&] {
         Name found;
-        if (int rc = findName(&found, nameString, name)) return rc;
+        if (int rc = findByTextOrHandle(&found, nameString, name)) return rc;
         return changeMessage(formatter, [&](PublishMessageInfo& message) { return change(message, found); });
     });
 }
@@ -136,9 +140,7 @@ template <class T>
                                  T value) noexcept {
     return exported([&] {
         PublishMessageInfoFlat* const flat = formatter ? impl(formatter).flatMessage() : nullptr;
-        if (flat && checkValue(value) == 0 &&
-            flat->trySetPlain(nameString ? Name::findName(nameString) : Name(name), value))
-            return 0;
+        if (flat && checkValue(value) == 0 && flat->trySetPlain(findByTextOrHandle(nameString, name), value)) return 0;
         return convertAndSet(formatter, nameString, name, value);
     });
 }
@@ -170,7 +172,7 @@ int appendMessage(zrkapi_EventFormatter* formatter, const char* typeString, zrka
     if (int rc = nonNull({{formatter, "Null EventFormatter"}, {topic, "Null Topic"}})) return rc;
     return exported([&] {
         Name type;
-        if (int rc = findName(&type, typeString, typeName)) return rc;
+        if (int rc = findByTextOrHandle(&type, typeString, typeName)) return rc;
         return impl(formatter).appendMessage(topic, type, sequenceNumber);
     });
 }
@@ -183,7 +185,7 @@ int appendRecap(zrkapi_EventFormatter* formatter, const char* typeString, zrkapi
     }
     return exported([&] {
         if (typeString || typeName) {
-            if (int rc = findName(&recap.type, typeString, typeName)) return rc;
+            if (int rc = findByTextOrHandle(&recap.type, typeString, typeName)) return rc;
         }
         return impl(formatter).appendRecapMessage(recap);
     });
@@ -242,7 +244,7 @@ int zrkapi_EventFormatter_appendResponse(zrkapi_EventFormatter* formatter, const
     if (int rc = checkFormatter(formatter)) return rc;
     return exported([&] {
         Name type;
-        if (int rc = findName(&type, typeString, typeName)) return rc;
+        if (int rc = findByTextOrHandle(&type, typeString, typeName)) return rc;
         return impl(formatter).appendResponse(type);
     });
 }
