@@ -6,6 +6,7 @@
 #include "zrkapi_fieldimpl.h"
 #include "zrkapi_labelutil.h"
 #include "zrkapi_loggingutil.h"
+#include "zrkapi_servicemanager.h"
 #include "zrkapi_servicestatusutil.h"
 #include "zrkapi_simpleeventlist.h"
 
@@ -123,7 +124,9 @@ void ClusterServiceHandler::subscribe(const EndpointKey& endpoint, int numSilent
                                                    << endpoint.connection
                                                    << " (the correlation ID for this subscription is " << id << ")");
     SubscriptionListImpl list;
-    list.entries.push_back({.id = id, .subscription = "//zrk/apiclstr/cluster_update", .terminatesOnFailover = true});
+    list.entries.push_back({.id = id,
+                            .subscription = std::string(CLUSTER_SERVICE_NAME) + "/cluster_update",
+                            .terminatesOnFailover = true});
     if (d_subscriptionManager->subscribe(list, endpoint.connection) != 0) return onFailure(id);
     limitDiscovery(endpoint.connection);
 }

@@ -4,6 +4,7 @@
 
 #include "qutl_text.h"
 #include "zrkapi_fieldimpl.h"
+#include "zrkapi_servicemanager.h"
 
 namespace Tarnwell {
 namespace {
@@ -41,7 +42,7 @@ std::vector<unsigned> ServiceStatusUtil::requestCodes(const ServiceImpl& service
 Ref<MessageImpl> ServiceStatusUtil::createMessage(const AdminServiceHolder& holder, bool isDown,
                                                   const ServiceImpl& service, std::span<const unsigned> codes,
                                                   const std::string& endpoint) {
-    if (service.name.string() == "//zrk/apiclstr") return nullptr;
+    if (service.name.string() == CLUSTER_SERVICE_NAME) return nullptr;
     const Ref<MessageImpl> message =
         holder.createAdminMessage(isDown ? AdminMessageType::SERVICE_DOWN : AdminMessageType::SERVICE_UP, {});
     if (!message) return nullptr;

@@ -17,7 +17,7 @@ struct ServiceStatusUtil {
     static std::vector<unsigned> requestCodes(const ServiceImpl& service);
 
     // "ServiceDown" or "ServiceUp" with the parts that have these codes, and the endpoint unless that is empty. Null
-    // for the cluster service, which the library opens for itself.
+    // for the cluster service.
     static Ref<MessageImpl> createMessage(const AdminServiceHolder& holder, bool isDown, const ServiceImpl& service,
                                           std::span<const unsigned> codes, const std::string& endpoint = "");
 

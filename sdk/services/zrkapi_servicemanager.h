@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "zrkapi_correlationid.h"
@@ -10,6 +11,9 @@
 #include "zrkapi_serviceimpl.h"
 
 namespace Tarnwell {
+
+// Tells of the instances of a server's cluster. Sessions open it for themselves, and programs hear nothing of it.
+inline constexpr std::string_view CLUSTER_SERVICE_NAME = "//zrk/apiclstr";
 
 // Any thread may call it.
 class ServiceManager {

@@ -11,8 +11,6 @@ using qormt::LockGuard;
 
 namespace {
 
-constexpr std::string_view CLUSTER_SERVICE_NAME = "//zrk/apiclstr";  // the session opens it for itself
-
 std::string digestOf(const qenbb::Blob& blob) {
     const std::string bytes = qenbb::BlobUtil::bytesOf(blob);
     qende::Md5::Digest digest;
