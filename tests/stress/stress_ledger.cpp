@@ -174,9 +174,11 @@ const char* Ledger::apply(const kit::Message& message, Operation* operation) {
     if (role != PROGRESS && role != NOTICE) operation->hasOutcome = true;
     operation->hasEnded = role == FINAL || role == END || role == ANY_END;
 
-    // A provider's ticks don't tell by which server they come, and one may be behind the other.
+    // A provider's ticks don't tell by which server they come, and one may be behind the other. Some are lost while the
+    // service is down on the subscriber's connection, where the stream stays open.
     const bool isProvided = operation->subject < NUM_PROVIDED_TOPICS;
-    if (message == "DataLoss" || (isProvided && message == "SubscriptionStreamsActivated")) {
+    const bool hasGap = message == "SubscriptionStreamsActivated" || message == "SubscriptionStreamsDeactivated";
+    if (message == "DataLoss" || (isProvided && hasGap)) {
         operation->sequences.clear();
     }
     return nullptr;
