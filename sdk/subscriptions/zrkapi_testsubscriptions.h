@@ -8,6 +8,8 @@
 #include <sstream>
 
 #include "apimsg_eventbuilder.h"
+#include "apimsg_resolution.h"
+#include "apimsg_subscription.h"
 #include "apimsg_subscriptiondatamsgformatter.h"
 #include "apimsg_vocabulary.h"
 #include "qenbb_pooledblobbufferfactory.h"
