@@ -145,6 +145,18 @@ TEST_F(CallsWithoutMemory, endQueuesAndDispatchers) {
     }
 }
 
+TEST_F(CallsWithoutMemory, openServices) {
+    for (Shortage shortage; shortage.goesOn();) {
+        Session other{Options(server.port())};
+        other.start();
+        const auto open = [&] { return zrkapi_Session_openService(other, ReferenceData::NAME); };
+        if (shortage.during(open) != 0) {
+            EXPECT_OK(open());
+        }
+        EXPECT_NE(other.service(ReferenceData::NAME), nullptr);
+    }
+}
+
 TEST_F(CallsWithoutMemory, sendRequests) {
     const Request request = Request(service, "Echo").set("text", std::string(100, 'x'));
     for (Shortage shortage; shortage.goesOn();) {
