@@ -19,7 +19,7 @@ EndpointSelector::Selection EndpointSelector::select(const EndpointChoice& choic
     std::vector<RoutingDomain> domains;
     Selection selection{{}, d_availability->getRoutingDomains(&domains, choice.serviceCode, choice.identity)};
     for (RoutingDomain& domain : domains) {
-        if (isAmong(choice.excludedDomains, domain.name)) continue;
+        if (!domain.isRoutable || isAmong(choice.excludedDomains, domain.name)) continue;
         if (domain.isApart && !selection.endpoints.empty()) break;
         for (EndpointKey& endpoint : domain.endpoints) {
             if (isAmong(choice.excludedEndpoints, endpoint.id) || isAmong(choice.silentEndpoints, endpoint.id))
@@ -35,6 +35,12 @@ std::optional<ConnectionContext> EndpointSelector::findConnection(const Endpoint
     const std::vector<EndpointKey> endpoints = select(choice).endpoints;
     const auto found = std::ranges::find(endpoints, id, &EndpointKey::id);
     return found == endpoints.end() ? std::nullopt : std::optional(found->connection);
+}
+
+bool EndpointSelector::hasUnnamed(const EndpointChoice& choice) const {
+    std::vector<RoutingDomain> domains;
+    d_availability->getRoutingDomains(&domains, choice.serviceCode, choice.identity);
+    return !std::ranges::all_of(domains, &RoutingDomain::isRoutable);
 }
 
 void EndpointSelector::eliminateConnection(EndpointChoice* choice, const ConnectionContext& connection) const {

@@ -1,5 +1,5 @@
 // Chooses the server that is asked to resolve or route: the first one of the best domain that offers the service code
-// to the identity, and that hasn't failed in this attempt. It has no lock.
+// to the identity, has a name for routes, and hasn't failed in this attempt. It has no lock.
 #pragma once
 
 #include <map>
@@ -36,6 +36,7 @@ public:
 
     Selection select(const EndpointChoice& choice) const;
     std::optional<ConnectionContext> findConnection(const EndpointChoice& choice, const PointOfPresenceId& id) const;
+    bool hasUnnamed(const EndpointChoice& choice) const;  // servers that are never selected
 
     // The first two do nothing for a connection that isn't on offer. The first is for one that couldn't be reached.
     void eliminateConnection(EndpointChoice* choice, const ConnectionContext& connection) const;

@@ -20,7 +20,8 @@ SubscriptionEngine::SubscriptionEngine(const SessionContext& context, const Subs
 
 SubscriptionOutbox SubscriptionEngine::finishStep() {
     d_requests.sendCloses();
-    while (!d_toReview.empty()) {
+    while (!d_toReview.empty() || d_requests.hasUnroutable()) {
+        takeLegacyRoad(d_requests.takeUnroutable());
         const Subscriptions subscriptions = std::exchange(d_toReview, {});
         catchUpWithFailovers(subscriptions);
         sendQueuedResubscriptions(subscriptions, "openToResubscribePendingCb");

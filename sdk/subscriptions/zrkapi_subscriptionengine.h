@@ -196,6 +196,7 @@ private:
                       const std::optional<ConnectionContext>& target = {});
     void loseStreams(const SubscriptionPtr& subscription, const ConnectionContext& connection, bool isInCluster,
                      Requests* routes);
+    void takeLegacyRoad(const Requests& unroutable);
     void moveLegacySubscription(const SubscriptionPtr& subscription, Requests* requests);
     void failoverResolveAndRoute(const ConnectionContext& connection, unsigned serviceCode);
     void catchUpWithFailovers(const Subscriptions& subscriptions);

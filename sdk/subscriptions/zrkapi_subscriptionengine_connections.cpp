@@ -13,7 +13,9 @@ using enum OperationType;
 void SubscriptionEngine::connectionUp(const ConnectionContext& connection) {
     ZRK_LOG_TO(d_category, DEBUG) << "Connection Up: " << connection;
     d_requests.connectionUp();
-    if (d_settings.pointOfPresenceIdMap->findId(connection)) sendPendingRequests();
+    if (!hasSubscriptionManagementEndpoints() || d_settings.pointOfPresenceIdMap->findId(connection)) {
+        sendPendingRequests();
+    }
 }
 
 void SubscriptionEngine::connectionDown(const ConnectionContext& connection) {
@@ -39,6 +41,7 @@ void SubscriptionEngine::connectionDown(const ConnectionContext& connection) {
     }
     d_requests.sendRoutable(std::move(routes));
     sendLegacySubscriptionRequests(std::move(legacy));
+    if (!hasSubscriptionManagementEndpoints()) sendPendingRequests();  // the legacy road may be left
 }
 
 void SubscriptionEngine::loseStreams(const SubscriptionPtr& subscription, const ConnectionContext& connection,
@@ -159,6 +162,27 @@ void SubscriptionEngine::catchUpWithFailovers(const Subscriptions& subscriptions
         }
     }
     d_requests.sendRoutable(std::move(routes));
+}
+
+// As new subscriptions do where no server has a name. Late answers to earlier requests are for data sets that are gone.
+void SubscriptionEngine::takeLegacyRoad(const Requests& unroutable) {
+    Requests legacy;
+    for (const Request& request : unroutable) {
+        const SubscriptionPtr& subscription = request.subscription;
+        if (!request.isWanted()) continue;
+        if (request.operation == RESUBSCRIBE && !request.dataSet) {
+            subscription->isResubscribing = false;
+            review(subscription);
+            continue;
+        }
+        deactivateDataSets(*subscription, subscription->dataSets, FAILOVER);
+        const DataSets former = std::exchange(subscription->dataSets, {});
+        retire(former);
+        for (const DataSetPtr& dataSet : former) takeIntoUse(dataSet->makeReplacement());
+        legacy.emplace_back(Bundler::SUBSCRIPTION, FAILOVER, subscription);
+    }
+    d_requests.sendCloses();
+    sendLegacySubscriptionRequests(std::move(legacy));
 }
 
 void SubscriptionEngine::moveLegacySubscription(const SubscriptionPtr& subscription, Requests* requests) {

@@ -87,10 +87,14 @@ private:
 
     void changeNetwork() {
         const int index = below(2);
-        if (!d_world.servers[size_t(index)].connection) return note("connect", index), d_world.connect(index);
+        SubscriptionWorld::Server& server = d_world.servers[size_t(index)];
+        if (!server.connection) {
+            server.hasName = !oneIn(4);
+            return note("connect", index, server.hasName), d_world.connect(index);
+        }
         if (oneIn(3)) return note("lose", index), d_world.lose(index);
-        if (d_world.road == SubscriptionWorld::ROUTED && oneIn(2)) {
-            const bool isMember = d_world.servers[size_t(index)].isMember;
+        if (d_world.road == SubscriptionWorld::ROUTED && server.hasName && oneIn(2)) {
+            const bool isMember = server.isMember;
             note(isMember ? "leave" : "join", index);
             return isMember ? d_world.leaveCluster(index) : d_world.joinCluster(index);
         }

@@ -291,6 +291,18 @@ TEST_F(RoutedRoad, AServerThatHasLeftItsClusterServesWhereThereIsNoOther) {
     EXPECT_TOLD("1 Started s1", "1 Activated s1", "1 Deactivated s1", "1 Activated s1");
 }
 
+TEST_F(RoutedRoad, SubscriptionsTakeTheLegacyRoadWhereOnlyServersWithoutANameAreLeft) {
+    lose(1), servers[1].hasName = false, connect(1);
+    start();
+    subscribe(2, "B"), answer({ERROR_COMM});
+    resubscribe(1, "C", 7), createTemplate(3, "T");
+    EXPECT_SENT("a Resolve //t/s/B via a", "a Resolve //t/s/C via a", "a Resolve //t/s/T via a");
+    lose(0), answerAll();
+    EXPECT_SENT("a Subscribe //t/s/A //t/s/B", "b Subscribe //t/s/A //t/s/B", "b Resubscribe //t/s/C@2");
+    EXPECT_TOLD("1 Deactivated s1", "1 Activated s1", "2 Started s2", "2 Activated s2", "1 Started r7 s3",
+                "1 Deactivated s1", "1 Activated s3");
+}
+
 TEST_F(RoutedRoad, AServiceThatComesBackKeepsItsStreamsAndTheyCanMoveAgain) {
     start();
     setService(0, false), answer({.routers = Routers{"b"}}), setService(0, true), answer();

@@ -267,7 +267,13 @@ void SubscriptionRequests::addWaiting(Group group, EndpointChoices choices) {
     choices.routers.silentEndpoints.clear();
     const bool isRetried = findAddressee(group.front()->kind, choices).has_value();
     const auto remaining = isRetried ? std::make_shared<const EndpointChoices>(std::move(choices)) : nullptr;
-    for (Request* const request : group) d_waiting.emplace_back(std::move(*request)).choices = remaining;
+    // Request templates have no other road.
+    const bool isLegacyRoadOpen =
+        d_settings.pointOfPresenceIdList->isEmpty() && d_selector.hasUnnamed(choicesOf(*group.front()).routers);
+    for (Request* const request : group) {
+        const bool isWaiting = !isLegacyRoadOpen || request->subscription->snapshotContext;
+        (isWaiting ? d_waiting : d_unroutable).emplace_back(std::move(*request)).choices = remaining;
+    }
     if (isRetried && !d_isRetryPlanned) d_isRetryPlanned = d_planRetry();
 }
 

@@ -84,6 +84,10 @@ public:
 
     void sendUnreached();  // what has waited because nobody could be reached
 
+    // What no route can serve now, as only servers without a name are left: they know the legacy road.
+    bool hasUnroutable() const { return !d_unroutable.empty(); }
+    [[nodiscard]] Requests takeUnroutable() { return std::exchange(d_unroutable, {}); }
+
     bool hasMoreToOffer(const Request& request) const;
     // Where the route leads, if anywhere.
     std::optional<ConnectionContext> findConnection(const DataSetInfo& dataSet,
@@ -141,6 +145,7 @@ private:
     EndpointSelector d_selector;
 
     // Empty between steps.
+    Requests d_unroutable;
     Bundler d_bundler;
     std::map<std::pair<ConnectionContext, CloseMethod>, std::vector<int64_t>> d_closes;
     std::vector<std::pair<Ref<ServiceImpl>, std::string>> d_sent;

@@ -66,6 +66,7 @@ public:
     struct Server {
         std::string name;
         std::optional<ConnectionContext> connection{};
+        bool hasName = true;                  // on the routed road
         bool isMember = false;                // of its cluster
         std::map<int64_t, Stream> streams{};  // by handle, until closed
     };
@@ -179,14 +180,15 @@ public:
     void connect(int index) {
         Server& server = servers[size_t(index)];
         const ConnectionContext connection = *(server.connection = proxy->connect(index));
-        if (road == ROUTED) {
+        const bool isNamed = road == ROUTED && server.hasName;
+        if (isNamed) {
             proxy->connection(connection).properties["CLUSTER_INSTANCE_ID"] = server.name;
             d_routerList->add(server.name);
             d_routerMap->add(server.name, connection);
         }
-        d_domains->connectionUp(road == ROUTED, {server.name, connection}, index);
-        if (road == ROUTED) d_domains->addEndpoint(clusterOf(server), server.name, {server.name, connection});
-        server.isMember = true;
+        d_domains->connectionUp(isNamed, {endpointOf(server), connection}, index);
+        if (isNamed) d_domains->addEndpoint(clusterOf(server), server.name, {server.name, connection});
+        server.isMember = isNamed;
         failOver();
         manager->connectionUp(connection);
     }
@@ -219,7 +221,7 @@ public:
         }
         d_routerList->remove(server.name);
         d_routerMap->remove(server.name, connection);
-        d_domains->connectionDown(server.name);
+        d_domains->connectionDown(endpointOf(server));
         manager->connectionDown(connection);
         availability->removeConnection(connection);
         failOver();
@@ -338,9 +340,9 @@ public:
 
     // ---- In the end
 
-    // Everything comes up and is answered, also by servers that have left their cluster. Then every subscription has
-    // had its outcomes and ticks on exactly the streams that it was told are active, every template answers, and no
-    // other stream is open. Returns all faults.
+    // Everything comes up, under its name, and is answered, also by servers that have left their cluster. Then every
+    // subscription has had its outcomes and ticks on exactly the streams that it was told are active, every template
+    // answers, and no other stream is open. Returns all faults.
     Lines check() {
         heal();
         for (auto& [id, book] : d_books) book.tickedBy.clear();
@@ -407,6 +409,9 @@ private:
         }
     }
 
+    static std::string endpointOf(const Server& server) {
+        return server.hasName ? server.name : "made up for " + server.name;
+    }
     static std::string clusterOf(const Server& server) { return "cluster of " + server.name; }
 
     void fault(const std::string& text, std::optional<int> id = {}) {
@@ -428,7 +433,9 @@ private:
     void heal() {
         sendsRecaps = true;
         for (int index = 0; index < 2; ++index) {
-            if (!servers[size_t(index)].connection) connect(index);
+            Server& server = servers[size_t(index)];
+            if (server.connection && !server.hasName) lose(index);
+            if (!server.connection) server.hasName = true, connect(index);
             setService(index, true);
             manager->serviceUp(*servers[size_t(index)].connection, CODE + 1);  // wakes what has run out of servers
         }
