@@ -1,5 +1,7 @@
 #include "network_metadata.h"
 
+#include <gmock/gmock.h>
+
 #include "network_referencedata.h"
 #include "network_testclient.h"
 
