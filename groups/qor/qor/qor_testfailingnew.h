@@ -24,8 +24,11 @@ private:
 
 }  // namespace Tarnwell::qor
 
+void* operator new(size_t size, const std::nothrow_t&) noexcept {
+    return Tarnwell::qor::FailingNew::isNext() ? nullptr : std::malloc(size ? size : 1);
+}
 void* operator new(size_t size) {
-    void* const memory = Tarnwell::qor::FailingNew::isNext() ? nullptr : std::malloc(size ? size : 1);
+    void* const memory = operator new(size, std::nothrow);
     return memory ? memory : throw std::bad_alloc();
 }
 void operator delete(void* memory) noexcept { std::free(memory); }
