@@ -234,6 +234,9 @@ bool isTrueInAForkedChild(const std::function<bool()>& condition) {
 }
 
 TEST(Session, belongsToTheProcessThatStartsIt) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "Under this sanitizer a forked child can't start threads";
+#endif
     Program network({NETWORK "/simulated_network", "0"});
     Session session(Options(network.awaitPort()));
     const auto open = [&] { return zrkapi_Session_openService(session, "//zrk/refdata"); };
