@@ -92,6 +92,9 @@ public:
         return d_timerScheduler->numEvents() > 0 || d_proxy->numConnectedPlatforms(&numPlatforms) > 0;
     }
 
+    void makeInstance(int platformId, const std::string& id) {  // of a cluster
+        transport(platformId).properties["CLUSTER_INSTANCE_ID"] = id;
+    }
     void leadToOnePlace(std::initializer_list<int> platformIds) {
         for (const int platformId : platformIds) transport(platformId).properties["ROUTER_ID"] = "router";
     }
@@ -327,9 +330,8 @@ TEST(PlatformController, startsTheSessionByADoubleOfALostConnection) {
 
 TEST(PlatformController, prefersAConnectionToAnAnnouncedAddress) {
     Simulation simulation({"C", "FC", "F"}, true, 1, Simulation::NEVER, 2);
-    for (const int platformId : {0, 1}) {
-        simulation.transport(platformId).properties["CLUSTER_INSTANCE_ID"] = platformId == 0 ? "a" : "b";
-    }
+    simulation.makeInstance(0, "a");
+    simulation.makeInstance(1, "b");
     simulation.run(1);
     simulation.controller().addEndpoint(0, {"b", "10.0.0.1", 1});
     EXPECT_EQ(simulation.resume(5), "0 up 0, 0 started 0, 0 failed 1, 1 failed 2, 3 up 1");
@@ -337,12 +339,11 @@ TEST(PlatformController, prefersAConnectionToAnAnnouncedAddress) {
 
 TEST(PlatformController, needsNoSecondConnectionToAnInstanceThatHasLeft) {
     Simulation simulation({"C", "FC", "C"}, true, 1, Simulation::NEVER, 2);
-    for (const int platformId : {0, 1}) {
-        simulation.transport(platformId).properties["CLUSTER_INSTANCE_ID"] = platformId == 0 ? "a" : "b";
-    }
+    simulation.makeInstance(0, "a");
+    simulation.makeInstance(1, "b");
     simulation.run(1);
     simulation.controller().addEndpoint(0, {"b", "10.0.0.1", 1});
-    simulation.transport(2).properties["CLUSTER_INSTANCE_ID"] = "b";
+    simulation.makeInstance(2, "b");
     simulation.resume(2);
     simulation.controller().removeEndpoint("b");
     EXPECT_EQ(simulation.resume(), "0 up 0, 0 started 0, 0 failed 1, 1 up 2");
@@ -354,7 +355,7 @@ TEST(PlatformController, needsNoSecondConnectionToAnInstanceThatHasLeft) {
 // Whatever a cluster service has told of them.
 TEST(PlatformController, triesAllConfiguredServersWhenItHasNoConnection) {
     Simulation simulation({"C", "C"}, true, 1, Simulation::NEVER, 1);
-    simulation.transport(0).properties["CLUSTER_INSTANCE_ID"] = "a";
+    simulation.makeInstance(0, "a");
     simulation.run(1);
     simulation.controller().removeEndpoint("a");
     simulation.transport(0).report(PlatformTransport::TERMINATED);
@@ -362,12 +363,12 @@ TEST(PlatformController, triesAllConfiguredServersWhenItHasNoConnection) {
 
     // It restarts with a new id, and then again.
     simulation.controller().addEndpoint(0, {"b", "127.0.0.1", 1});
-    simulation.transport(1).properties["CLUSTER_INSTANCE_ID"] = "b";
+    simulation.makeInstance(1, "b");
     simulation.controller().removeEndpoint("a");
     simulation.transport(0).report(PlatformTransport::TERMINATED);
     simulation.resume(1);
     EXPECT_THAT(simulation.pointsOfPresence(), ElementsAre("b"));
-    for (const int platformId : {0, 1}) simulation.transport(platformId).properties["CLUSTER_INSTANCE_ID"] = "c";
+    for (const int platformId : {0, 1}) simulation.makeInstance(platformId, "c");
     simulation.transport(1).report(PlatformTransport::TERMINATED);
     simulation.resume(5);
     EXPECT_THAT(simulation.pointsOfPresence(), ElementsAre("c"));
@@ -390,7 +391,7 @@ TEST(PlatformController, waitsForWhatTheServerTellsOfItsCluster) {
 
 TEST(PlatformController, triesAConfiguredServerAtItsOwnAddressAndThenAtTheAnnouncedOne) {
     Simulation simulation({"CFCFFC"}, true, 2);
-    simulation.transport(0).properties["CLUSTER_INSTANCE_ID"] = "a";
+    simulation.makeInstance(0, "a");
     simulation.run(1);
     simulation.controller().addEndpoint(0, {"a", "10.0.0.1", 1});
     simulation.transport(0).report(PlatformTransport::TERMINATED);
@@ -405,13 +406,13 @@ TEST(PlatformController, triesAConfiguredServerAtItsOwnAddressAndThenAtTheAnnoun
 
 TEST(PlatformController, connectsToTheInstancesOfACluster) {
     Simulation simulation({"C", "C", "C"}, true, 1, Simulation::NEVER, 1);
-    simulation.transport(0).properties["CLUSTER_INSTANCE_ID"] = "a";
+    simulation.makeInstance(0, "a");
     simulation.run();
     PlatformController& controller = simulation.controller();
     controller.addEndpoint(0, {"b", "127.0.0.2", 70'000});
-    simulation.transport(1).properties["CLUSTER_INSTANCE_ID"] = "b";
+    simulation.makeInstance(1, "b");
     controller.addEndpoint(0, {"c", "127.0.0.3", 1});
-    simulation.transport(2).properties["CLUSTER_INSTANCE_ID"] = "another";
+    simulation.makeInstance(2, "another");
     simulation.resume();
     EXPECT_EQ(simulation.transport(1).address, "127.0.0.2:4464");
     EXPECT_THAT(simulation.pointsOfPresence(), UnorderedElementsAre("a", "b"));
