@@ -2,11 +2,10 @@
 // makes can serve several sessions.
 #pragma once
 
-#include <unistd.h>
-
 #include <atomic>
 
 #include "qenmt_multiqueuethreadpool.h"
+#include "qens_processutil.h"
 #include "zrkapi_handles.h"
 
 namespace Tarnwell {
@@ -40,7 +39,7 @@ public:
     [[nodiscard]] int enqueueOnDispatchQueue(qenmt::Job job) { return enqueueOnQueue(std::move(job), d_dispatchQueue); }
 
 private:
-    std::atomic<pid_t> d_processId{getpid()};  // of the process that has started it, or else has made it
+    std::atomic<int> d_processId{qens::ProcessUtil::getProcessId()};  // of the process that has started it, or else has made it
     const int d_maxThreads;
     qenmt::ThreadPool d_threads;
     qenmt::MultiQueueThreadPool d_queues{&d_threads};

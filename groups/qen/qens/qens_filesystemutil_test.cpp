@@ -245,5 +245,14 @@ TEST(ProcessUtil, namesTheProcess) {
     std::string commandLine;
     std::getline(std::ifstream("/proc/self/cmdline"), commandLine, '\0');
     EXPECT_EQ(qens::ProcessUtil::getProcessName(), commandLine);
-    EXPECT_EQ(qens::ProcessUtil::getProcessId(), getpid());
+}
+
+TEST(ProcessUtil, knowsTheNumberOfAForkedProcessToo) {
+    const auto isRight = [] { return qens::ProcessUtil::getProcessId() == getpid(); };
+    EXPECT_TRUE(isRight());
+    const pid_t child = fork();
+    if (child == 0) _exit(isRight() ? 0 : 1);
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
 }

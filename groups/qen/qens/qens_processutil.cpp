@@ -1,8 +1,10 @@
 #include "qens_processutil.h"
 
 #include <errno.h>
+#include <pthread.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <filesystem>
 
 namespace Tarnwell::qens {
@@ -18,9 +20,14 @@ bool isExecutable(const fs::path& path) {
     return fs::exists(status) && !fs::is_directory(status) && (status.permissions() & executable) != fs::perms::none;
 }
 
+// Kept, as it is asked for in every call of an application, and each time the operating system would be slow to answer.
+// From before main() on, so that a forked child knows its own before a handler of the application can ask.
+std::atomic<int> s_processId{getpid()};
+const bool s_isProcessIdKept = pthread_atfork(nullptr, nullptr, [] { s_processId = getpid(); }) == 0;
+
 }  // namespace
 
-int ProcessUtil::getProcessId() { return getpid(); }
+int ProcessUtil::getProcessId() { return s_isProcessIdKept ? s_processId.load() : getpid(); }
 
 std::string ProcessUtil::getProcessName() { return program_invocation_name; }
 

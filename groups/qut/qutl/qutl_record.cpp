@@ -1,9 +1,9 @@
 #include "qutl_record.h"
 
 #include <pthread.h>
-#include <unistd.h>
 
 #include "qenb_print.h"
+#include "qens_processutil.h"
 #include "qent_epochutil.h"
 #include "qent_timesource.h"
 #include "qorim_printer.h"
@@ -36,7 +36,7 @@ void Record::stamp(int recordSeverity) {
     const qors::TimeInterval now = qent::CurrentTimeSource::now();
     timestamp =
         decltype(timestamp)(std::chrono::seconds(now.seconds()) + std::chrono::microseconds(now.nanoseconds() / 1000));
-    processId = getpid();  // not kept anywhere: a fork changes it
+    processId = qens::ProcessUtil::getProcessId();
     threadId = uint64_t(pthread_self());
     severity = recordSeverity;
 }
