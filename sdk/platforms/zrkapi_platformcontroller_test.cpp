@@ -35,7 +35,8 @@ public:
         : d_servers(std::move(servers)), d_stopMoment(stopMoment) {
         PlatformProxyConfig config;
         const int numPlatforms = numConfiguredPlatforms == -1 ? int(d_servers.size()) : numConfiguredPlatforms;
-        for (int i = 0; i < numPlatforms; ++i) config.serverAddresses.push_back({"host" + std::to_string(i)});
+        config.options.serverAddresses.clear();
+        for (int i = 0; i < numPlatforms; ++i) config.options.serverAddresses.push_back({"host" + std::to_string(i)});
         PlatformController::Settings settings;
         settings.numConfiguredPlatforms = numPlatforms;
         settings.autoRestart = autoRestart;
@@ -462,7 +463,7 @@ struct BusyTransportManager : PlatformTransportManager {
 TEST(PlatformController, endsOnceWithEventsFromSeveralThreads) {
     for (int round = 0; round < 100; ++round) {
         PlatformProxyConfig config;
-        config.serverAddresses.resize(3);
+        config.options.serverAddresses.resize(3);
         PlatformController::Settings settings;
         settings.numConfiguredPlatforms = 3;
         settings.autoRestart = true;

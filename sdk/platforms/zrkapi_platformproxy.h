@@ -113,8 +113,6 @@ public:
 
 // What a proxy needs of its session.
 struct PlatformProxyConfig : TransportConfig {
-    std::vector<ServerAddress> serverAddresses;    // of the first platforms
-    int maxPendingRequests = 1024;                 // on one connection, later ones wait; 0: no limit
     PlatformProxy::MessageHandler messageHandler;  // for all messages that answer no request
 };
 

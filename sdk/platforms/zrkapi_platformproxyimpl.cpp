@@ -52,12 +52,12 @@ PlatformProxyImpl::PlatformProxyImpl(const PlatformProxyConfig& config,
                                      std::unique_ptr<PlatformTransportManager> transportManager,
                                      Ref<EventDispatcherImpl> dispatcher)
     : d_sessionId(config.sessionId),
-      d_maxPendingRequests(config.maxPendingRequests),
+      d_maxPendingRequests(config.options.maxPendingRequests),
       d_messageHandler(config.messageHandler),
       d_dispatcher(std::move(dispatcher)),
       d_transportManager(std::move(transportManager)) {
     LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.platformproxyimpl", d_sessionId);
-    for (const ServerAddress& address : config.serverAddresses) add(address, true);
+    for (const ServerAddress& address : config.options.serverAddresses) add(address, true);
 }
 
 PlatformProxyImpl::~PlatformProxyImpl() { PlatformProxyImpl::stop(false); }

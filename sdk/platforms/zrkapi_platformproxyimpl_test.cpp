@@ -13,7 +13,7 @@ namespace {
 struct Proxy {
     Proxy() {
         PlatformProxyConfig config;
-        config.serverAddresses = {{"first", 1}, {"second", 2}};
+        config.options.serverAddresses = {{"first", 1}, {"second", 2}};
         d_proxy = std::make_unique<PlatformProxyImpl>(config, std::make_unique<TestTransportManager>(&d_transports),
                                                       make<EventDispatcherImpl>(2));
     }

@@ -71,11 +71,11 @@ private:
 #define EXPECT_LOG(log, text) EXPECT_EQ((log).take(text), text)
 
 struct Client {
-    explicit Client(const ServerAddress& address, const KeepAliveSettings& keepAlive = {}) {
+    explicit Client(const ServerAddress& address, const SessionParametersImpl& options = {}) {
         EXPECT_EQ(d_timerScheduler->start(), 0);
         PlatformProxyConfig config;
-        config.keepAlive = keepAlive;
-        config.serverAddresses = {address};
+        config.options = options;
+        config.options.serverAddresses = {address};
         config.features = "FUNCTION: CONSUME\r\n";
         config.blobBufferFactory = std::make_shared<qenbb::PooledBlobBufferFactory>(1000);
         config.timerScheduler = d_timerScheduler;
@@ -145,11 +145,17 @@ struct Sender {
         return result;
     }
 
+    static TransportConfig withoutKeepAlive() {
+        TransportConfig config;
+        config.options.keepAliveEnabled = false;
+        return config;
+    }
+
     using TimeInterval = qors::TimeInterval;
     Log d_log;
     Ref<EventDispatcherImpl> d_dispatcher = make<EventDispatcherImpl>(1);
     qenmt::TimerEventScheduler d_timerScheduler;
-    ApiInterfaceImplFactory d_sessions{nullptr, KeepAliveSettings{false}, 1};
+    ApiInterfaceImplFactory d_sessions{withoutKeepAlive()};
     ClientSessionFactory d_factory{&d_sessions, 11, ""};
     qavmt::SessionPool d_sessionPool{configuration(), [](int, int, int, void*) {}};
     std::shared_ptr<PlatformTransportTcp> d_transport;
@@ -222,15 +228,15 @@ TEST(PlatformTransportTcp, endsEveryAttemptOnce) {
             {deciding.address().port(), LOST, LOST},
             {resetting.address().port, "FAILED 3 |CONNECTED 0 TERMINATED 0 ", "FAILED 3 |CONNECTED 0 TERMINATED 0 "},
         };
+        SessionParametersImpl impatient;
+        impatient.defaultKeepAliveInactivityTime = impatient.defaultKeepAliveResponseTimeout = 20;
         for (const char* variable : {"", "0"}) {
             const Road road(variable);
             const auto eventsOf = [&](const auto& c) { return *variable ? c.eventsWithoutAdapter : c.events; };
             std::deque<Client> clients, stopped;
             for (const auto& c : cases) {
                 const ServerAddress address{"127.0.0.1", static_cast<unsigned short>(c.port)};
-                clients
-                    .emplace_back(address, KeepAliveSettings{.inactivityIntervalMS = 20, .aliveResponseTimeoutMS = 20})
-                    .connect(eventsOf(c).starts_with("FAILED") ? 1 : 1'000);
+                clients.emplace_back(address, impatient).connect(eventsOf(c).starts_with("FAILED") ? 1 : 1'000);
                 stopped.emplace_back(address).connect(1'000);
             }
             for (size_t i = 0; i < clients.size(); ++i) {
@@ -286,7 +292,6 @@ TEST(PlatformTransportTcp, isOutOfItsManagerBeforeThatStops) {
     };
     auto* const manager = new Manager;
     PlatformProxyConfig config;
-    config.serverAddresses.resize(1);
     PlatformProxyImpl proxy(config, std::unique_ptr<Manager>(manager), manager->dispatcher);
     ASSERT_EQ(proxy.start(), 0);
     ASSERT_EQ(proxy.startPlatform(0, [](auto&&...) {}, {}), 0);
@@ -297,7 +302,7 @@ TEST(PlatformTransportTcp, isOutOfItsManagerBeforeThatStops) {
 TEST(PlatformTransportTcp, doesNotStartWithTlsOptionsThatCantBeUsed) {
     PlatformProxyConfig config;
     config.blobBufferFactory = std::make_shared<qenbb::PooledBlobBufferFactory>(1000);
-    config.tlsOptions.emplace();
+    config.options.tlsOptions.emplace();
     const auto proxy = PlatformProxyImplDefaultFactory().create(config);
     EXPECT_TRUE(failsWith(proxy->start(), ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to start transport"));
 }

@@ -75,7 +75,7 @@ TEST(ProviderSession, announcesItselfAsAPublisherLikeNoOther) {
     struct Network : PlatformProxyFactory {
         std::shared_ptr<PlatformProxy> create(const PlatformProxyConfig& config) override {
             EXPECT_EQ(config.sessionKind, 9);
-            EXPECT_EQ(config.keepAlive.sendIntervalSecs, 30);
+            EXPECT_EQ(config.heartbeats.sendIntervalSecs, 30);
             features = config.features;
             return std::make_shared<TestPlatformProxy>();
         }

@@ -30,10 +30,9 @@ SessionEventManager::Messages makeSlowConsumerMessages(const SessionStatusEvents
             [&events](uint64_t numDropped) { return events.slowConsumerWarningCleared(numDropped); }};
 }
 
-PlatformController::Settings makePlatformControllerSettings(const SessionImpl::Settings& session) {
-    const SessionParametersImpl& options = session.options;
+PlatformController::Settings makePlatformControllerSettings(int sessionId, const SessionParametersImpl& options) {
     PlatformController::Settings settings;
-    settings.sessionId = session.sessionId;
+    settings.sessionId = sessionId;
     settings.numConfiguredPlatforms = static_cast<int>(options.serverAddresses.size());
     settings.connectTimeout = milliseconds(options.connectTimeout);
     settings.reconnectionInterval = milliseconds(options.reconnectionInterval);
@@ -42,20 +41,19 @@ PlatformController::Settings makePlatformControllerSettings(const SessionImpl::S
     return settings;
 }
 
-KeepAliveSettings makeKeepAliveSettings(const SessionImpl::Settings& session) {
-    const SessionParametersImpl& options = session.options;
-    KeepAliveSettings settings;
-    settings.enabled = options.keepAliveEnabled;
-    settings.sendIntervalSecs = session.keepAliveSendIntervalSecs;
-    settings.recvIntervalSecs = SessionUtil::getDeadPeerTimeout();
-    settings.inactivityIntervalMS = options.defaultKeepAliveInactivityTime;
-    settings.aliveResponseTimeoutMS = options.defaultKeepAliveResponseTimeout;
-    if (const int64_t secs = settings.recvIntervalSecs) {
+// As they are used: with the environment's limit to the silence of servers, and one server where there can't be more.
+SessionParametersImpl optionsInUse(SessionParametersImpl options, const qutl::CategoryHolder& category) {
+    if (const int64_t secs = SessionUtil::getDeadPeerTimeout()) {
         const auto limit = [](int* ms, int64_t maxMs) { *ms = static_cast<int>(std::min<int64_t>(*ms, maxMs)); };
-        limit(&settings.inactivityIntervalMS, secs * 1000);
-        limit(&settings.aliveResponseTimeoutMS, secs * 250);
+        limit(&options.defaultKeepAliveInactivityTime, secs * 1000);
+        limit(&options.defaultKeepAliveResponseTimeout, secs * 250);
     }
-    return settings;
+    if (options.clientMode == 1 && options.serverAddresses.size() > 1) {
+        options.serverAddresses.resize(1);
+        ZRK_LOG_TO(category, WARN) << "Multiple hosts are not supported for VLOC mode. Using host "
+                                   << options.serverAddresses.front().toString();
+    }
+    return options;
 }
 
 template <class Own, class Given>
@@ -79,7 +77,7 @@ SessionImpl::Category::Category(const Settings& settings) {
 
 SessionImpl::SessionImpl(const Settings& settings)
     : d_category(settings),
-      d_options(settings.options),
+      d_options(optionsInUse(settings.options, d_category)),
       d_isSendingHook(settings.isSendingHook),
       d_internalDispatcher(make<EventDispatcherImpl>(1)),
       d_ownsTimerScheduler(!settings.timerScheduler),
@@ -93,8 +91,8 @@ SessionImpl::SessionImpl(const Settings& settings)
           makeHandler(settings.eventHandler), settings.eventDispatcher)),
       d_statusPublisher(d_eventManager->statusPublisher()),
       d_platformController(std::make_shared<PlatformController>(
-          makePlatformControllerSettings(settings), d_platformProxy, d_timerScheduler, d_internalDispatcher,
-          std::make_shared<PointOfPresenceIdList>(), std::make_shared<PointOfPresenceIdMap>())),
+          makePlatformControllerSettings(settings.sessionId, d_options), d_platformProxy, d_timerScheduler,
+          d_internalDispatcher, std::make_shared<PointOfPresenceIdList>(), std::make_shared<PointOfPresenceIdMap>())),
       d_parts(makeContext(settings.sessionId), d_options, settings.hooks, d_eventManager.get(), d_platformController,
               d_category),
       d_operations(
@@ -111,18 +109,11 @@ std::shared_ptr<PlatformProxy> SessionImpl::makePlatformProxy(const Settings& se
     PlatformProxyConfig config;
     config.sessionId = settings.sessionId;
     config.sessionKind = settings.kind;
-    config.serverAddresses = d_options.serverAddresses;
-    if (d_options.clientMode == 1 && config.serverAddresses.size() > 1) {
-        config.serverAddresses.resize(1);
-        ZRK_LOG_TO(d_category, WARN) << "Multiple hosts are not supported for VLOC mode. Using host "
-                                     << config.serverAddresses.front().toString();
-    }
+    config.options = d_options;
     config.features = settings.features.value_or(
         d_options.keepAliveEnabled ? "FUNCTION: CONSUME\r\nAPIVANT_SUPPORTED:1\r\n"
                                    : "FUNCTION: CONSUME\r\nAPIVANT_SUPPORTED: 1\r\nDisableKeepAlive: 1\r\n");
-    config.maxPendingRequests = d_options.maxPendingRequests;
-    config.keepAlive = makeKeepAliveSettings(settings);
-    config.tlsOptions = d_options.tlsOptions;
+    config.heartbeats = {settings.keepAliveSendIntervalSecs, SessionUtil::getDeadPeerTimeout()};
     config.messageHandler = settings.messageHandler;
     if (!config.messageHandler) config.messageHandler = std::bind_front(&SessionImpl::processMessage, this);
     config.blobBufferFactory = d_blobBufferFactory;

@@ -423,7 +423,7 @@ TEST(SessionImpl, tellsTheNetworkWhatItIs) {
     const Application application(READING, "C", options);
     EXPECT_EQ(application.network->config.features,
               "FUNCTION: CONSUME\r\nAPIVANT_SUPPORTED: 1\r\nDisableKeepAlive: 1\r\n");
-    EXPECT_THAT(application.network->config.serverAddresses, ElementsAre(ServerAddress{"a", 1}));
+    EXPECT_THAT(application.network->config.options.serverAddresses, ElementsAre(ServerAddress{"a", 1}));
 }
 
 // The variable is read once, so each case has a process of its own.
@@ -431,9 +431,9 @@ TEST(SessionImpl, givesUpOnSilentServersAsSoonAsTheEnvironmentSays) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto printKeepAlive = [](const char* seconds) {
         setenv("ZRKAPI_DEAD_PEER_TIMEOUT", seconds, 1);
-        const KeepAliveSettings settings = Application(READING, "C").network->config.keepAlive;
-        std::cerr << '<' << settings.recvIntervalSecs << ' ' << settings.inactivityIntervalMS << ' '
-                  << settings.aliveResponseTimeoutMS << '>';
+        const PlatformProxyConfig config = Application(READING, "C").network->config;
+        std::cerr << '<' << config.heartbeats.recvIntervalSecs << ' ' << config.options.defaultKeepAliveInactivityTime
+                  << ' ' << config.options.defaultKeepAliveResponseTimeout << '>';
         _exit(0);
     };
     const std::pair<const char*, const char*> cases[] = {
@@ -465,14 +465,14 @@ TEST(SessionImpl, takesWhatAnOuterSessionGivesIt) {
     EXPECT_EQ(numLost, 1);
     EXPECT_EQ(network->config.sessionKind, PlatformProxyConfig::PROVIDER);
     EXPECT_EQ(network->config.features, settings.features);
-    EXPECT_EQ(network->config.keepAlive.sendIntervalSecs, 30);
+    EXPECT_EQ(network->config.heartbeats.sendIntervalSecs, 30);
     EXPECT_EQ(SessionImpl::nextSessionId(), network->config.sessionId + 1);
 }
 
 TEST(SessionStatusEvents, haveTheirFields) {
     const auto network = std::make_shared<TestNetwork>("C");
     PlatformProxyConfig config;
-    config.serverAddresses = {{"a", 1}, {"b", 2}};
+    config.options.serverAddresses = {{"a", 1}, {"b", 2}};
     const auto proxy = network->create(config);
     const qutl::CategoryHolder category;
     const SessionStatusEvents events(std::make_shared<AdminServiceHolder>(), proxy, category);

@@ -16,15 +16,11 @@ constexpr int MAX_OUTGOING_BYTES = 16 << 20;
 int wholeSeconds(int64_t milliseconds) { return static_cast<int>((milliseconds + 999) / 1000); }
 
 apicm::ConnectionParameters parametersOf(const TransportConfig& config, const std::string& features) {
-    const KeepAliveSettings& keepAlive = config.keepAlive;
     apicm::ConnectionParameters parameters;
     parameters.features = features;
-    parameters.keepAlive = {.sendAliveTimeout = keepAlive.sendIntervalSecs,
-                            .recvAliveTimeout = keepAlive.recvIntervalSecs,
-                            .inactivityInterval = keepAlive.inactivityIntervalMS,
-                            .aliveResponseTmout = keepAlive.aliveResponseTimeoutMS,
-                            .inactivityRetries = keepAlive.inactivityRetries};
-    if (config.tlsOptions) parameters.sslHandshakeTimeout = wholeSeconds(config.tlsOptions->tlsHandshakeTimeoutMs);
+    if (const auto& tls = config.options.tlsOptions) {
+        parameters.sslHandshakeTimeout = wholeSeconds(tls->tlsHandshakeTimeoutMs);
+    }
     parameters.supportSsl = true;  // the server decides
     return parameters;
 }
@@ -35,12 +31,12 @@ ApicmAdapter::ApicmAdapter(const TransportConfig& config, const std::string& fea
                            apism::ApiSessionFactory* sessions, SessionPool* sessionPool,
                            std::unique_ptr<apicm::ConnectorFactory> connectors)
     : d_parameters(parametersOf(config, features)),
-      d_hasTlsOptions(config.tlsOptions),
+      d_hasTlsOptions(config.options.tlsOptions),
       d_blobBufferFactory(config.blobBufferFactory),
       d_sessionPool(sessionPool),
       d_sessionFactory(sessions),
       d_channels{&d_eventManager, d_blobBufferFactory.get(), MAX_OUTGOING_BYTES},
-      d_tls(config.tlsOptions, d_channels, config.sessionId),
+      d_tls(config.options.tlsOptions, d_channels, config.sessionId),
       d_connectors(connectors ? std::move(connectors) : makeConnectorFactory(config.sessionKind)) {
     LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.transporttcp.apicmadapter", config.sessionId);
 }

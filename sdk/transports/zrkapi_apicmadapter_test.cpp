@@ -61,7 +61,7 @@ TEST_F(ApicmAdapters, giveAttemptsWholeSeconds) {
     EXPECT_EQ(d_connectors->lastHost.connectionParameters.negotiationTimeout, 1);
     EXPECT_EQ(d_connectors->lastHost.connectionParameters.sslHandshakeTimeout, 1);
 
-    d_config.tlsOptions.emplace().tlsHandshakeTimeoutMs = 2500;
+    d_config.options.tlsOptions.emplace().tlsHandshakeTimeoutMs = 2500;
     makeAdapter();
     connect(5000ms);
     EXPECT_EQ(d_connectors->lastHost.connectionParameters.negotiationTimeout, 5);

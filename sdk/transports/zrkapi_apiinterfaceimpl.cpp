@@ -29,10 +29,14 @@ int ApiInterfaceImpl::writeQueueSize() const {
     return pooled ? static_cast<int>(std::min<int64_t>(pooled->channel().writeQueueSize(), INT_MAX)) : 0;
 }
 
-ApiInterfaceImplFactory::ApiInterfaceImplFactory(qenmt::TimerEventScheduler* scheduler,
-                                                 const KeepAliveSettings& settings, int instanceId)
-    : d_scheduler(scheduler), d_settings(settings) {
-    LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.apiinterfaceimpl", instanceId);
+ApiInterfaceImplFactory::ApiInterfaceImplFactory(const TransportConfig& config)
+    : d_scheduler(config.timerScheduler.get()),
+      d_isKeepAliveEnabled(config.options.keepAliveEnabled),
+      d_aliveCheck{.inactivityIntervalMs = config.options.defaultKeepAliveInactivityTime,
+                   .aliveResponseTimeoutMs = config.options.defaultKeepAliveResponseTimeout,
+                   .inactivityRetries = 1},
+      d_heartbeats(config.heartbeats) {
+    LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.apiinterfaceimpl", config.sessionId);
 }
 
 // The longest time in which a peer that sends so often may be silent; 0 for never.
@@ -48,22 +52,20 @@ int ApiInterfaceImplFactory::readReceiveInterval(const std::string& sendInterval
 }
 
 apism::KeepAlive::Config ApiInterfaceImplFactory::chooseKeepAlive(const apism::SessionInfo& info) const {
-    if (!d_settings.enabled) {
+    if (!d_isKeepAliveEnabled) {
         ZRK_LOG_TO(d_category, DEBUG) << "Creating session with keepalive disabled.";
         return apism::HeartbeatConfig();
     }
     if (info.findFeature("ALIVE_REQUEST_SUPPORTED")) {  // whatever its value
-        const apism::AliveCheckConfig config{d_settings.inactivityIntervalMS, d_settings.aliveResponseTimeoutMS,
-                                             static_cast<unsigned>(d_settings.inactivityRetries)};
         ZRK_LOG_TO(d_category, DEBUG) << "Creating session with KeepAlive Request: InactivityInterval: "
-                                      << config.inactivityIntervalMs
-                                      << " AliveResponseTimeout: " << config.aliveResponseTimeoutMs
-                                      << " InactivityRetries: " << config.inactivityRetries;
-        return config;
+                                      << d_aliveCheck.inactivityIntervalMs
+                                      << " AliveResponseTimeout: " << d_aliveCheck.aliveResponseTimeoutMs
+                                      << " InactivityRetries: " << d_aliveCheck.inactivityRetries;
+        return d_aliveCheck;
     }
     const std::string* const sendInterval = info.findFeature(SEND_INTERVAL_FEATURE);
-    const apism::HeartbeatConfig config{
-        d_settings.sendIntervalSecs, sendInterval ? readReceiveInterval(*sendInterval) : d_settings.recvIntervalSecs};
+    apism::HeartbeatConfig config = d_heartbeats;
+    if (sendInterval) config.recvIntervalSecs = readReceiveInterval(*sendInterval);
     ZRK_LOG_TO(d_category, DEBUG) << "Creating session with keepalive: Send: " << config.sendIntervalSecs
                                   << " Recv: " << config.recvIntervalSecs;
     return config;

@@ -3,7 +3,7 @@
 
 #include "apism_apisessionfactory.h"
 #include "qutl_log.h"
-#include "zrkapi_keepalivesettings.h"
+#include "zrkapi_transportconfig.h"
 
 namespace Tarnwell {
 
@@ -36,8 +36,8 @@ private:
 
 class ApiInterfaceImplFactory : public apism::ApiSessionFactory {
 public:
-    // The scheduler outlives the sessions, and so does this.
-    ApiInterfaceImplFactory(qenmt::TimerEventScheduler* scheduler, const KeepAliveSettings& settings, int instanceId);
+    // The timer scheduler outlives the sessions, and so does this.
+    explicit ApiInterfaceImplFactory(const TransportConfig& config);
 
     std::unique_ptr<apism::ApiSession> allocate(qavmt::AsyncChannel* channel, const apism::SessionInfo& info) override;
 
@@ -49,7 +49,9 @@ private:
 
     qutl::ObjectCategory d_category;
     qenmt::TimerEventScheduler* const d_scheduler;
-    const KeepAliveSettings d_settings;
+    const bool d_isKeepAliveEnabled;
+    const apism::AliveCheckConfig d_aliveCheck;
+    const apism::HeartbeatConfig d_heartbeats;
 };
 
 }  // namespace Tarnwell

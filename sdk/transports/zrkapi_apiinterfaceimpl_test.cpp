@@ -11,8 +11,11 @@ using apism::AliveCheckConfig;
 using apism::HeartbeatConfig;
 
 TEST(ApiInterfaceImpl, isKeptAliveAsThePeerCan) {
-    const KeepAliveSettings settings{true, 5, 60, 20'000, 5'000, 1};
-    const ApiInterfaceImplFactory factory(nullptr, settings, 0), disabled(nullptr, KeepAliveSettings{false}, 0);
+    TransportConfig config;
+    config.heartbeats = {5, 60};
+    const ApiInterfaceImplFactory factory(config);
+    config.options.keepAliveEnabled = false;
+    const ApiInterfaceImplFactory disabled(config);
     const struct {
         const char* features;
         int expectedReceiveInterval;  // -1: the peer is asked
@@ -43,7 +46,7 @@ TEST(ApiInterfaceImpl, isKeptAliveAsThePeerCan) {
 
 TEST(ApiInterfaceImpl, handsPacketsToItsCallback) {
     apism::TestChannel channel;
-    ApiInterfaceImplFactory factory(nullptr, {}, 0);
+    ApiInterfaceImplFactory factory({});
     const auto session = factory.allocate(&channel, {});
     ASSERT_EQ(session->start(), 0);
     apimsg::MessageProlog prolog(1000, 0);

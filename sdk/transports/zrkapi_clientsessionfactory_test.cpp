@@ -19,7 +19,7 @@ public:
 };
 
 TEST(ClientSessionFactory, givesTheHandshakeWhatIsLeftOfTheTime) {
-    ApiInterfaceImplFactory sessions(nullptr, {}, 0);
+    ApiInterfaceImplFactory sessions({});
     qors::TimeInterval now(1000, 0);
     ClientSessionFactory factory(&sessions, 7, "FUNCTION: CONSUME\r\n", [&] { return now; });
     const struct {
@@ -46,7 +46,7 @@ TEST(ClientSessionFactory, givesTheHandshakeWhatIsLeftOfTheTime) {
 }
 
 TEST(ClientSessionFactory, tellsTheServerWhoIsThere) {
-    ApiInterfaceImplFactory sessions(nullptr, {}, 0);
+    ApiInterfaceImplFactory sessions({});
     ClientSessionFactory factory(&sessions, 7, "FUNCTION: CONSUME\r\n");
     factory.setConnectTimeout(std::chrono::minutes(1));
     apism::TestChannel channel;

@@ -25,11 +25,11 @@ PlatformTransportTcpManager::PlatformTransportTcpManager(const TransportConfig& 
                                                          Ref<EventDispatcherImpl> dispatcher)
     : d_sessionId(config.sessionId),
       d_sessionKind(config.sessionKind),
-      d_usesAdapter(config.tlsOptions || LoggingUtil::getEnv("ZRKAPI_USEAPICM") != "0"),
+      d_usesAdapter(config.options.tlsOptions || LoggingUtil::getEnv("ZRKAPI_USEAPICM") != "0"),
       d_features(config.features + "ALIVE_REQUEST_SUPPORTED:1\r\n"),
       d_dispatcher(std::move(dispatcher)),
       d_timerScheduler(config.timerScheduler),
-      d_sessions(d_timerScheduler.get(), config.keepAlive, config.sessionId),
+      d_sessions(config),
       d_adapter(config, d_features, &d_sessions, &d_sessionPool),
       d_sessionPool(makePoolConfiguration(), [](int, int, int, void*) {}) {}
 

@@ -2,13 +2,12 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <string>
 
+#include "apism_keepalive.h"
 #include "qenbb_blob.h"
 #include "qenmt_timereventscheduler.h"
-#include "zrkapi_keepalivesettings.h"
-#include "zrkapi_tlsoptionsimpl.h"
+#include "zrkapi_sessionparametersimpl.h"
 
 namespace Tarnwell {
 
@@ -17,9 +16,9 @@ struct TransportConfig {
 
     int sessionId = 0;
     SessionKind sessionKind = CONSUMER;
-    std::string features;  // lines that are told to every server
-    KeepAliveSettings keepAlive;
-    std::optional<TlsOptionsImpl> tlsOptions;
+    SessionParametersImpl options;
+    std::string features;               // lines that are told to every server
+    apism::HeartbeatConfig heartbeats;  // for servers that can't be asked whether they are alive
 
     std::shared_ptr<qenbb::BlobBufferFactory> blobBufferFactory;
     std::shared_ptr<qenmt::TimerEventScheduler> timerScheduler;
