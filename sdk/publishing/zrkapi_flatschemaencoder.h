@@ -3,7 +3,7 @@
 
 #include <concepts>
 
-#include "apimsg_eventbuilder.h"
+#include "apimsg_selfdesceventformatter.h"
 #include "apimsg_subscriptiondatamsgformatter.h"
 #include "zrkapi_fieldimpl.h"
 

@@ -1,7 +1,7 @@
 // What the flat and the generic message have in common, beyond what the formatter and the managers see of them.
 #pragma once
 
-#include "apimsg_eventbuilder.h"
+#include "apimsg_selfdesceventformatter.h"
 #include "zrkapi_fieldimpl.h"
 #include "zrkapi_publishevent.h"
 
@@ -26,7 +26,7 @@ protected:
                                                                                    : Event::UNSOLICITED_PAINT;
     }
 
-    static std::string_view finish(apimsg::SubscriptionDataEventBuilder* event, int eventId, int sequenceNumber) {
+    static std::string_view finish(apimsg::SelfDescEventFormatter* event, int eventId, int sequenceNumber) {
         event->setEventId(static_cast<uint32_t>(eventId));
         event->header().seqno = static_cast<uint32_t>(sequenceNumber);
         return event->event().bytes();

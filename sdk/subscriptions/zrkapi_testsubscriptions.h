@@ -7,8 +7,8 @@
 #include <set>
 #include <sstream>
 
-#include "apimsg_eventbuilder.h"
 #include "apimsg_resolution.h"
+#include "apimsg_selfdesceventformatter.h"
 #include "apimsg_subscription.h"
 #include "apimsg_subscriptiondatamsgformatter.h"
 #include "apimsg_vocabulary.h"

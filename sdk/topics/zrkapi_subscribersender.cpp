@@ -2,7 +2,7 @@
 
 #include <sstream>
 
-#include "apimsg_eventbuilder.h"
+#include "apimsg_selfdesceventformatter.h"
 #include "apimsg_subscription.h"
 #include "apimsg_subscriptiondatamsgformatter.h"
 #include "qenat_print.h"

@@ -8,7 +8,7 @@
 
 #include <sstream>
 
-#include "apimsg_eventbuilder.h"
+#include "apimsg_selfdesceventformatter.h"
 #include "apimsg_subscriptiondata.h"
 #include "qenbb_blobutil.h"
 #include "qenbb_pooledblobbufferfactory.h"

@@ -7,7 +7,7 @@
 #include <set>
 #include <string>
 
-#include "apimsg_eventbuilder.h"
+#include "apimsg_selfdesceventformatter.h"
 
 namespace Tarnwell::apimsg {
 
@@ -65,7 +65,7 @@ private:
     int d_numEvents = -1;
     int d_numRead = 0;
     CompactionState d_previous;
-    std::optional<SubscriptionDataEventBuilder> d_builder;
+    std::optional<SelfDescEventFormatter> d_builder;
     SubscriptionDataEvent d_event;
 };
 

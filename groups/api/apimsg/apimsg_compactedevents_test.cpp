@@ -34,7 +34,7 @@ std::vector<std::string> expand(const std::string& payload) {
 
 std::string classic(int format, double value, std::optional<uint32_t> shortFlags = {},
                     std::optional<uint32_t> longFlags = {}) {
-    SubscriptionDataEventBuilder builder({.streamId = 5, .eventId = 2, .eventTime = 300, .format = format});
+    SelfDescEventFormatter builder({.streamId = 5, .eventId = 2, .eventTime = 300, .format = format});
     builder.appendValueAndSize(value, 7);
     if (format == Event::CLASSIC_HYBRID || format == Event::CLASSIC64_HYBRID) builder.appendNumber(1, 4, 1);
     if (shortFlags) builder.appendFlags(*shortFlags, longFlags);

@@ -7,11 +7,11 @@ namespace {
 
 using Event = SubscriptionDataEvent;
 
-void copyValueAndSize(SubscriptionDataEventBuilder* copy, const Event& event) {
+void copyValueAndSize(SelfDescEventFormatter* copy, const Event& event) {
     if (event.size()) copy->appendValueAndSize(*event.value(), *event.size());
 }
 
-void copyFlags(SubscriptionDataEventBuilder* copy, const Event& event) {
+void copyFlags(SelfDescEventFormatter* copy, const Event& event) {
     if (event.shortFlags()) copy->appendFlags(*event.shortFlags(), event.longFlags());
 }
 
@@ -35,11 +35,11 @@ SelfDescEventFormatter SelfDescEventUtil::filteredCopy(const Event& event, const
     return copy;
 }
 
-SubscriptionDataEventBuilder SelfDescEventUtil::toClassic(const Event& event) {
+SelfDescEventFormatter SelfDescEventUtil::toClassic(const Event& event) {
     QORS_ASSERT(event.valueLength() == 8);
     SubscriptionDataEventHeader header = event.header();
     header.format = event.isHybrid() ? Event::CLASSIC_HYBRID : Event::CLASSIC;
-    SubscriptionDataEventBuilder copy(header);
+    SelfDescEventFormatter copy(header);
     copyValueAndSize(&copy, event);
     copy.appendBytes(SelfDescEventIterator::fieldsOf(event));
     copyFlags(&copy, event);

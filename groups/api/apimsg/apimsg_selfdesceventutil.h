@@ -5,8 +5,8 @@
 #include <memory>
 #include <set>
 
-#include "apimsg_eventbuilder.h"
 #include "apimsg_selfdescevent.h"
+#include "apimsg_selfdesceventformatter.h"
 
 namespace Tarnwell::apimsg {
 
@@ -16,7 +16,7 @@ struct SelfDescEventUtil {
                                                bool* hasFields);
 
     // The CLASSIC or CLASSIC_HYBRID event for a CLASSIC64 or CLASSIC64_HYBRID one: its value is rounded.
-    static SubscriptionDataEventBuilder toClassic(const SubscriptionDataEvent& event);
+    static SelfDescEventFormatter toClassic(const SubscriptionDataEvent& event);
 };
 
 // As SelfDescEventIterator, but in place of a COMPRESSED field it gives those that the factory finds in it. Where that

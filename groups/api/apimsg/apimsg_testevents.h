@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "apimsg_eventbuilder.h"
+#include "apimsg_selfdesceventformatter.h"
 
 namespace Tarnwell::apimsg {
 
@@ -29,7 +29,7 @@ inline std::string fromWords(std::string text) {
 // An event of stream 5 at time 9, from its twelfth byte on.
 inline std::string eventFromWords(const std::string& text) { return fromWords("00000000 00000005 00000009" + text); }
 
-inline std::string bytesOf(SubscriptionDataEventBuilder builder) { return std::string(builder.event().bytes()); }
+inline std::string bytesOf(SelfDescEventFormatter builder) { return std::string(builder.event().bytes()); }
 
 inline std::string payloadOf(const std::vector<std::string>& events) {
     std::string payload(8, '\0');

@@ -1,4 +1,4 @@
-#include "apimsg_eventbuilder.h"
+#include "apimsg_selfdesceventformatter.h"
 
 #include <gtest/gtest.h>
 
@@ -17,7 +17,7 @@ using Wire = SelfDescDataType;
 namespace {
 
 // From the twelfth byte on.
-std::string wordsOf(SubscriptionDataEventBuilder builder) {
+std::string wordsOf(SelfDescEventFormatter builder) {
     const std::string bytes = bytesOf(builder);
     EXPECT_EQ(Event::validateEventSize(bytes), 0);
     return toWords(bytes.substr(12));
@@ -27,7 +27,7 @@ std::string bytesOf(const qenbb::Blob& blob) { return std::string(SubscriptionDa
 
 }  // namespace
 
-TEST(SubscriptionDataEventBuilder, writesHeaders) {
+TEST(SelfDescEventFormatter, writesHeaders) {
     EXPECT_EQ(toWords(bytesOf(SelfDescEventFormatter({0x01020304'05060708, 1, 9}))),
               "01020304 05060708 00000009 00040001");
     EXPECT_EQ(wordsOf(SelfDescEventFormatter({.eventId = 70000})), "01051170 00000001");
@@ -43,7 +43,7 @@ TEST(SubscriptionDataEventBuilder, writesHeaders) {
     EXPECT_EQ(wordsOf(builder), "05070001 00000000 00000022 00000007");
 }
 
-TEST(SubscriptionDataEventBuilder, writesFields) {
+TEST(SelfDescEventFormatter, writesFields) {
     const auto fieldOf = [](auto append) {
         SelfDescEventFormatter builder;
         append(builder);
@@ -67,7 +67,7 @@ TEST(SubscriptionDataEventBuilder, writesFields) {
 #undef FIELD_OF
 }
 
-TEST(SubscriptionDataEventBuilder, extendsTheHeaderBeforeAFieldThatMightNeedIt) {
+TEST(SelfDescEventFormatter, extendsTheHeaderBeforeAFieldThatMightNeedIt) {
     for (const auto& [wordsBefore, wordsAfter] : {std::pair(251u, 254u), {252u, 256u}}) {
         SelfDescEventFormatter builder({.seqno = 1});
         for (size_t words = 6; words < wordsBefore; ++words) builder.appendField(1, Wire::e_CHAR, "");
@@ -85,7 +85,7 @@ TEST(SubscriptionDataEventBuilder, extendsTheHeaderBeforeAFieldThatMightNeedIt) 
     EXPECT_EQ(GeneralEventFormatter({.seqno = 1}, std::string(1000, 'x')).event().length(), 1028u);
 }
 
-TEST(SubscriptionDataEventBuilder, growsUpToWhatAHeaderCanSay) {
+TEST(SelfDescEventFormatter, growsUpToWhatAHeaderCanSay) {
     SelfDescEventFormatter builder;
     for (int id = 0; id < 4000; ++id) builder.appendNumber(id, Wire::e_LONG, -id);
     EXPECT_THROW(builder.appendSpace(4 * 0xFFFFFF - 32'000), std::length_error);

@@ -1,4 +1,4 @@
-#include "apimsg_eventbuilder.h"
+#include "apimsg_selfdesceventformatter.h"
 
 #include <stdexcept>
 
@@ -7,35 +7,35 @@
 
 namespace Tarnwell::apimsg {
 
-SubscriptionDataEvent SubscriptionDataEventBuilder::event() {
+SubscriptionDataEvent SelfDescEventFormatter::event() {
     QORS_ASSERT_OPT(d_outsideLength == 0);
     return SubscriptionDataEvent(headerAndBody().data());
 }
 
-std::string_view SubscriptionDataEventBuilder::headerAndBody() {
+std::string_view SelfDescEventFormatter::headerAndBody() {
     char* const body = bytes() + GAP;
     return {d_header.storeBefore(body, d_length + d_outsideLength, d_hasFlags), body + d_length};
 }
 
-void SubscriptionDataEventBuilder::checkRoomFor(size_t length) const {
+void SelfDescEventFormatter::checkRoomFor(size_t length) const {
     constexpr size_t maxBodyLength = 4 * 0xFFFFFF - GAP;
     if (length > maxBodyLength - d_length - d_outsideLength) throw std::length_error("The event is too long");
 }
 
-void SubscriptionDataEventBuilder::addOutside(size_t length) {
+void SelfDescEventFormatter::addOutside(size_t length) {
     checkRoomFor(length);
     d_outsideLength += length;
     d_maxOrdinaryLength = 0;
 }
 
-void SubscriptionDataEventBuilder::grow(size_t length) {
+void SelfDescEventFormatter::grow(size_t length) {
     std::vector<char> large(GAP + std::max(d_length + length, 2 * d_length));
     std::memcpy(large.data() + GAP, bytes() + GAP, d_length);
     d_large = std::move(large);
     d_maxOrdinaryLength = 0;
 }
 
-std::span<char> SubscriptionDataEventBuilder::appendSpace(size_t length) {
+std::span<char> SelfDescEventFormatter::appendSpace(size_t length) {
     QORS_ASSERT(!d_hasFlags);
     checkRoomFor(length);
     const size_t total = padded(length);
@@ -46,7 +46,7 @@ std::span<char> SubscriptionDataEventBuilder::appendSpace(size_t length) {
     return {space, length};
 }
 
-char* SubscriptionDataEventBuilder::appendUnusualFieldSpace(int id, int dataType, size_t dataLength, bool isNull) {
+char* SelfDescEventFormatter::appendUnusualFieldSpace(int id, int dataType, size_t dataLength, bool isNull) {
     const bool isLong = isNull || padded(dataLength) + 4 > SelfDescField::LENGTH_MASK;
     const size_t headerLength = isLong ? 8 : 4;
     const size_t before = d_length + d_outsideLength;
@@ -62,7 +62,7 @@ char* SubscriptionDataEventBuilder::appendUnusualFieldSpace(int id, int dataType
     return field + headerLength;
 }
 
-void SubscriptionDataEventBuilder::appendHighPrecisionTime(int id, int64_t picoseconds, bool isNull) {
+void SelfDescEventFormatter::appendHighPrecisionTime(int id, int64_t picoseconds, bool isNull) {
     constexpr int64_t perMillisecond = 1'000'000'000;
     if (isNull || picoseconds % perMillisecond == 0) {
         appendHighPrecisionTimeMillis(id, static_cast<int32_t>(picoseconds / perMillisecond), isNull);
@@ -71,7 +71,7 @@ void SubscriptionDataEventBuilder::appendHighPrecisionTime(int id, int64_t picos
     }
 }
 
-void SubscriptionDataEventBuilder::appendValueAndSize(double value, int32_t size) {
+void SelfDescEventFormatter::appendValueAndSize(double value, int32_t size) {
     if (d_header.format == SubscriptionDataEvent::CLASSIC || d_header.format == SubscriptionDataEvent::CLASSIC_HYBRID) {
         store(appendSpace(4).data(), static_cast<float>(value));
     } else {
@@ -80,7 +80,7 @@ void SubscriptionDataEventBuilder::appendValueAndSize(double value, int32_t size
     store(appendSpace(4).data(), size);
 }
 
-void SubscriptionDataEventBuilder::appendFlags(uint32_t shortFlags, std::optional<uint32_t> longFlags) {
+void SelfDescEventFormatter::appendFlags(uint32_t shortFlags, std::optional<uint32_t> longFlags) {
     char* const words = appendSpace(longFlags ? 8 : 4).data();
     store(words, shortFlags);
     if (longFlags) store(words + 4, *longFlags);
@@ -88,7 +88,7 @@ void SubscriptionDataEventBuilder::appendFlags(uint32_t shortFlags, std::optiona
     d_maxOrdinaryLength = 0;
 }
 
-void SubscriptionDataEventBuilder::restorePosition(const Position& position) {
+void SelfDescEventFormatter::restorePosition(const Position& position) {
     QORS_ASSERT_OPT(position.length <= d_length);
     d_length = position.length;
     d_hasFlags = position.hasFlags;
@@ -97,13 +97,13 @@ void SubscriptionDataEventBuilder::restorePosition(const Position& position) {
 
 SchemaBasedEventFormatter::SchemaBasedEventFormatter(const SubscriptionDataEventHeader& header, int encodingType,
                                                      std::string_view schemaPart, bool withSDEFields)
-    : SubscriptionDataEventBuilder(header) {
+    : SelfDescEventFormatter(header) {
     fill(appendDescriptor(encodingType, schemaPart.size(), withSDEFields), schemaPart);
 }
 
 SchemaBasedEventFormatter::SchemaBasedEventFormatter(const SubscriptionDataEventHeader& header, int encodingType,
                                                      const qenbb::Blob& schemaPart, bool withSDEFields)
-    : SubscriptionDataEventBuilder(header) {
+    : SelfDescEventFormatter(header) {
     const int numLeft = schemaPart.length() % 4, numShared = schemaPart.length() - numLeft;
     qenbb::BlobUtil::append(&d_shared, schemaPart, 0, numShared);
     addOutside(numShared);

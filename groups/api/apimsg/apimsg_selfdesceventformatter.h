@@ -1,4 +1,5 @@
-// Builds one event of subscription data, of any format:
+// Builds one event of subscription data. This class does it for the format SELF_DESCRIBING, which a header is of unless
+// it says otherwise, and for the hybrid ones; those below are for the others:
 //
 //     SelfDescEventFormatter builder({.streamId = 5, .eventId = 1, .seqno = 17});
 //     builder.appendNumber(priceId, SelfDescDataType::e_IEEE_DOUBLE, 99.5);
@@ -23,10 +24,10 @@
 
 namespace Tarnwell::apimsg {
 
-class SubscriptionDataEventBuilder {
+class SelfDescEventFormatter {
 public:
-    SubscriptionDataEventBuilder() {}  // leaves its room unwritten
-    explicit SubscriptionDataEventBuilder(const SubscriptionDataEventHeader& header) : d_header(header) {
+    SelfDescEventFormatter() {}  // leaves its room unwritten
+    explicit SelfDescEventFormatter(const SubscriptionDataEventHeader& header) : d_header(header) {
         setEventId(header.eventId);
     }
 
@@ -130,21 +131,18 @@ private:
     std::array<char, GAP + INIT_ARENA_SIZE> d_small;
 };
 
-// For SELF_DESCRIBING events, which a header is of unless it says otherwise, and for the hybrid formats.
-using SelfDescEventFormatter = SubscriptionDataEventBuilder;
-
 // An event of the header's format with a given body.
-class GeneralEventFormatter : public SubscriptionDataEventBuilder {
+class GeneralEventFormatter : public SelfDescEventFormatter {
 public:
     GeneralEventFormatter(const SubscriptionDataEventHeader& header, std::string_view body)
-        : SubscriptionDataEventBuilder(header) {
+        : SelfDescEventFormatter(header) {
         appendBytes(body);
     }
 };
 
 // A SCHEMA_BASED event, whatever format the header names. Fields may be appended only where it was made for them; then
 // the schema part has at most 16 MB.
-class SchemaBasedEventFormatter : public SubscriptionDataEventBuilder {
+class SchemaBasedEventFormatter : public SelfDescEventFormatter {
 public:
     SchemaBasedEventFormatter(const SubscriptionDataEventHeader& header, int encodingType, std::string_view schemaPart,
                               bool withSDEFields = false);
