@@ -3,6 +3,7 @@
 
 #include <zrkapi.h>
 
+#include <array>
 #include <cstdint>
 #include <string>
 #include <variant>
@@ -17,6 +18,16 @@ class ConstantImpl;
 
 using Value = qenb::Variant<std::monostate, bool, char, int32_t, int64_t, float, double, std::string,
                             zrkapi_HighPrecisionDatetime, Name, const ConstantImpl*>;
+
+// The place of a type among the alternatives of a value.
+template <class Held, size_t place = 0>
+consteval size_t placeOf() {
+    if constexpr (std::is_same_v<Held, std::variant_alternative_t<place, Value::Base>>) {
+        return place;
+    } else {
+        return placeOf<Held, place + 1>();
+    }
+}
 
 // Refuses null, where an exported function takes its value by a pointer.
 template <class T>
@@ -47,17 +58,19 @@ struct DataTypeUtil {
 
     // The data type whose elements keep the value as it is; 0 where there is none.
     static int of(const Value& value) {
-        static constexpr unsigned char datatypes[std::variant_size_v<Value::Base>] = {0,
-                                                                                      ZRKAPI_DATATYPE_BOOL,
-                                                                                      ZRKAPI_DATATYPE_CHAR,
-                                                                                      ZRKAPI_DATATYPE_INT32,
-                                                                                      ZRKAPI_DATATYPE_INT64,
-                                                                                      ZRKAPI_DATATYPE_FLOAT32,
-                                                                                      ZRKAPI_DATATYPE_FLOAT64,
-                                                                                      ZRKAPI_DATATYPE_STRING,
-                                                                                      ZRKAPI_DATATYPE_DATETIME,
-                                                                                      0,
-                                                                                      ZRKAPI_DATATYPE_ENUMERATION};
+        static constexpr auto datatypes = [] {
+            std::array<unsigned char, std::variant_size_v<Value::Base>> result{};
+            result[placeOf<bool>()] = ZRKAPI_DATATYPE_BOOL;
+            result[placeOf<char>()] = ZRKAPI_DATATYPE_CHAR;
+            result[placeOf<int32_t>()] = ZRKAPI_DATATYPE_INT32;
+            result[placeOf<int64_t>()] = ZRKAPI_DATATYPE_INT64;
+            result[placeOf<float>()] = ZRKAPI_DATATYPE_FLOAT32;
+            result[placeOf<double>()] = ZRKAPI_DATATYPE_FLOAT64;
+            result[placeOf<std::string>()] = ZRKAPI_DATATYPE_STRING;
+            result[placeOf<zrkapi_HighPrecisionDatetime>()] = ZRKAPI_DATATYPE_DATETIME;
+            result[placeOf<const ConstantImpl*>()] = ZRKAPI_DATATYPE_ENUMERATION;
+            return result;
+        }();
         return datatypes[value.index()];
     }
 

@@ -17,16 +17,6 @@ namespace {
 // What values are converted for. Conversions list their uses as a sum.
 enum Use { SET = 1, DECODE = 2, READ = 4, ENTER = SET | DECODE, ALL = ENTER | READ };
 
-// The place of a type among the alternatives of a value.
-template <class Held, size_t place = 0>
-consteval size_t placeOf() {
-    if constexpr (std::same_as<Held, std::variant_alternative_t<place, Value::Base>>) {
-        return place;
-    } else {
-        return placeOf<Held, place + 1>();
-    }
-}
-
 struct DataType {
     int number = 0;
     size_t kept = 0;             // the alternative that its elements keep; 0 where they never have a value

@@ -98,7 +98,12 @@ struct DataSetInfo {
 };
 
 struct SubscriptionInfo : std::enable_shared_from_this<SubscriptionInfo> {
-    enum State : uint8_t { NEW, PENDING, SUBSCRIBED, TERMINATED };  // never backwards; applications see the numbers
+    enum State : uint8_t {  // never backwards
+        NEW = ZRKAPI_SUBSCRIPTIONSTATUS_NEW,
+        PENDING = ZRKAPI_SUBSCRIPTIONSTATUS_PENDING,
+        SUBSCRIBED = ZRKAPI_SUBSCRIPTIONSTATUS_SUBSCRIBED,
+        TERMINATED = ZRKAPI_SUBSCRIPTIONSTATUS_TERMINATED
+    };
 
     const std::string& topic() const { return *requestInfo.topic; }
     bool hasEnded() const { return state == TERMINATED; }
