@@ -138,8 +138,7 @@ int main(int argc, char** argv) {
     zrkapi_SessionOptions* const options = createOptions(argv[1], argv[2]);
     session = zrkapi_ProviderSession_create(options, NULL, NULL, NULL);
     zrkapi_SessionOptions_destroy(options);
-    check(
-        zrkapi_ProviderSession_startAsync(session)); /* the other form would wait for a server, whatever Ctrl-C says */
+    check(zrkapi_ProviderSession_startAsync(session)); /* so that Ctrl-C ends the program also without a server */
 
     zrkapi_Event* event;
     int canGoOn = 1;

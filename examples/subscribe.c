@@ -136,7 +136,7 @@ int main(int argc, char** argv) {
     zrkapi_SessionOptions* const options = createOptions(arguments[0], arguments[1]);
     zrkapi_Session* const session = zrkapi_Session_create(options, NULL, NULL, NULL);
     zrkapi_SessionOptions_destroy(options);
-    check(zrkapi_Session_startAsync(session)); /* the other form would wait for a server, whatever Ctrl-C says */
+    check(zrkapi_Session_startAsync(session)); /* so that Ctrl-C ends the program also without a server */
 
     for (long long retryTime = 0, snapshotTime = 0; !isInterrupted && isAnythingLeft(); handleNextEvent(session)) {
         if (!hasStarted) continue;
