@@ -3,6 +3,7 @@
 set(standard
   <algorithm> <array> <atomic> <charconv> <chrono> <cstring> <deque> <functional> <list> <map> <memory> <optional>
   <set> <span> <sstream> <string> <unordered_map> <unordered_set> <variant> <vector>)
+add_compile_options($<$<COMPILE_LANG_AND_ID:CXX,GNU>:-fpch-preprocess>) # ccache then compares preprocessed files, without comments
 file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/empty.cpp CONTENT "")
 
 add_library(precompiled_standard STATIC ${PROJECT_BINARY_DIR}/empty.cpp)
