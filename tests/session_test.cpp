@@ -239,17 +239,25 @@ TEST(Session, belongsToTheProcessThatStartsIt) {
 #endif
     Program network({NETWORK "/simulated_network", "0"});
     Session session(Options(network.awaitPort()));
+    network.tell("instance one");  // only such a server has snapshots
+    network.await("This is the instance");
     const auto open = [&] { return zrkapi_Session_openService(session, "//zrk/refdata"); };
     EXPECT_TRUE(isTrueInAForkedChild([&] {  // as in a program that becomes a daemon
         return zrkapi_Session_start(session) == 0 && open() == 0 && zrkapi_Session_stop(session) == 0 &&
                open() == ZRKAPI_ERROR_ILLEGAL_STATE;
     }));
     ASSERT_OK(zrkapi_Session_start(session));
+    zrkapi_CorrelationId id{}, requestId{};
+    zrkapi_RequestTemplate* quotes = nullptr;
+    ASSERT_OK(
+        zrkapi_Session_createSnapshotRequestTemplate(&quotes, session, "//zrk/mktdata/ticker/ALDR", nullptr, &id));
     EXPECT_TRUE(isTrueInAForkedChild([&] {
         return open() == ZRKAPI_ERROR_ILLEGAL_STATE &&
+               zrkapi_Session_sendRequestTemplate(session, quotes, &requestId) == ZRKAPI_ERROR_ILLEGAL_STATE &&
                session.subscribe({{"//zrk/mktdata/ticker/ALDR", 1}}) == ZRKAPI_ERROR_ILLEGAL_STATE;
     }));
     EXPECT_OK(open());
+    EXPECT_OK(zrkapi_RequestTemplate_release(quotes));
 }
 
 TEST(Example, endsWithCtrlCWhileThereIsNoServer) {

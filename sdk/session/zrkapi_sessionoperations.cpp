@@ -278,6 +278,8 @@ int SessionOperations::createSnapshotRequestTemplate(Ref<RequestTemplateImpl>* r
 int SessionOperations::sendRequestTemplate(RequestTemplateImpl* requestTemplate, const OwnedCorrelationId& id) {
     ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << "Send snapshot request template. Request correlation id ")
                                          .addAttribute(LabelUtil::correlationIdLabel(id));
+    // One that has ended, as all have with their session, says so itself.
+    if (const int rc = requestTemplate->hasEnded() ? 0 : d_checkStarted()) return rc;
     const std::lock_guard guard(d_mutex);
     return requestTemplate->sendRequest(id);
 }

@@ -45,6 +45,8 @@ int RequestTemplateImpl::sendRequest(const OwnedCorrelationId& id) {
     }
 }
 
+bool RequestTemplateImpl::hasEnded() const { return d_context->state() == SnapshotContext::TERMINATED; }
+
 }  // namespace Tarnwell
 
 using namespace Tarnwell;

@@ -20,6 +20,7 @@ public:
     // Enters the id into the session's registry, and has the next recap answer it. 0; or a code and the last error, for
     // an id in use or a template that has ended. Any thread may call it.
     [[nodiscard]] int sendRequest(const OwnedCorrelationId& id);
+    bool hasEnded() const;
 
 private:
     const std::shared_ptr<SnapshotContext> d_context;
