@@ -39,8 +39,9 @@ public:
     [[nodiscard]] int enqueueOnDispatchQueue(qenmt::Job job) { return enqueueOnQueue(std::move(job), d_dispatchQueue); }
 
 private:
-    std::atomic<int> d_processId{
-        qens::ProcessUtil::getProcessId()};  // of the process that has started it, or else has made it
+    // Of the process that has started it, or else has made it.
+    std::atomic<int> d_processId{qens::ProcessUtil::getProcessId()};
+
     const int d_maxThreads;
     qenmt::ThreadPool d_threads;
     qenmt::MultiQueueThreadPool d_queues{&d_threads};
