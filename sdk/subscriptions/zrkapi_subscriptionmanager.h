@@ -59,7 +59,7 @@ struct SubscriptionManagerSettings {
 
 // What it was when somebody asked, and how it stands now.
 struct SubscriptionSummary {
-    int state() const;  // 0 new, 1 pending, 2 subscribed, 3 terminated
+    int state() const;  // a ZRKAPI_SUBSCRIPTIONSTATUS_
 
     std::shared_ptr<const std::string> topic;
     OwnedCorrelationId correlationId;
