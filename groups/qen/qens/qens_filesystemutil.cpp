@@ -135,13 +135,15 @@ int FilesystemUtil::write(int descriptor, const void* bytes, int count) {
     return int(repeatInterrupted([&] { return ::write(descriptor, bytes, size_t(count)); }));
 }
 
-int FilesystemUtil::writeAll(int descriptor, std::string_view bytes) {
-    while (!bytes.empty()) {
-        const int count = write(descriptor, bytes.data(), int(std::min(bytes.size(), size_t{INT_MAX})));
-        if (count <= 0) return -1;
-        bytes.remove_prefix(size_t(count));
+int FilesystemUtil::writeAll(int descriptor, std::string_view bytes, size_t* numWritten) {
+    std::string_view rest = bytes;
+    while (!rest.empty()) {
+        const int count = write(descriptor, rest.data(), int(std::min(rest.size(), size_t{INT_MAX})));
+        if (count <= 0) break;
+        rest.remove_prefix(size_t(count));
     }
-    return 0;
+    if (numWritten) *numWritten = bytes.size() - rest.size();
+    return rest.empty() ? 0 : -1;
 }
 
 int FilesystemUtil::map(int descriptor, void** address, int64_t offset, int64_t size, int accessMode) {

@@ -33,8 +33,8 @@ struct FilesystemUtil {
     // The number of bytes, which may be less than asked for. Signals don't interrupt them.
     [[nodiscard]] static int read(int descriptor, void* buffer, int count);
     [[nodiscard]] static int write(int descriptor, const void* bytes, int count);
-    // Goes on until all is written; 0, or -1 with a part of it in the file.
-    [[nodiscard]] static int writeAll(int descriptor, std::string_view bytes);
+    // Goes on until all is written; 0, or -1 with a part of it in the file, whose length it tells on demand.
+    [[nodiscard]] static int writeAll(int descriptor, std::string_view bytes, size_t* numWritten = nullptr);
 
     // Shared with all who map the file. Reading a page that the file has lost kills the process.
     [[nodiscard]] static int map(int descriptor, void** address, int64_t offset, int64_t size, int accessMode);

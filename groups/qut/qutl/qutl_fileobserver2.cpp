@@ -87,18 +87,13 @@ bool hasTimeField(const std::string& pattern) {
 
 // Leaves nothing of a record that doesn't fit: the next would begin in its midst.
 int append(int descriptor, std::string_view line) {
-    std::string_view rest = line;
-    while (!rest.empty()) {
-        const int count = FilesystemUtil::write(descriptor, rest.data(), int(rest.size()));
-        if (count <= 0) break;
-        rest.remove_prefix(size_t(count));
-    }
-    if (rest.empty()) return 0;
+    size_t numWritten = 0;
+    if (FilesystemUtil::writeAll(descriptor, line, &numWritten) == 0) return 0;
 
     const int error = errno;
     const int64_t end = FilesystemUtil::seek(descriptor, 0, FilesystemUtil::SEEK_FROM_CURRENT);
     if (end == FilesystemUtil::getFileSize(descriptor)) {  // other processes may write to it, too
-        [[maybe_unused]] const int isCut = ftruncate(descriptor, end - int64_t(line.size() - rest.size()));
+        [[maybe_unused]] const int isCut = ftruncate(descriptor, end - int64_t(numWritten));
     }
     errno = error;
     return -1;
