@@ -191,7 +191,10 @@ typedef struct {
     } value;
 } zrkapi_CorrelationId;
 
-/* ---- Dates and times ---- */
+/* ---- Dates and times ----
+ * Not all of a value travels. A tick whose type has only simple elements keeps a TIME to the second, a DATETIME to the
+ * millisecond and only between 1970 and 2106, and no offset of a DATE or TIME. Other ticks keep microseconds, requests
+ * and responses milliseconds. A DATETIME without an offset arrives as UTC. */
 
 /* Which members are set. */
 enum {
@@ -946,12 +949,19 @@ int zrkapi_Element_getValueAsName(zrkapi_Element* element, zrkapi_Name** value, 
 /* Sets a value. In an array the index says which value to replace, and ZRKAPI_ELEMENT_INDEX_END appends one; it is 0
  * for any other element. Elements of received messages refuse with ZRKAPI_ERROR_ILLEGAL_ACCESS.
  *
- * Numbers are converted as they are for reading; besides, an Int64 goes into an INT32 where it fits, and a real that
- * an integer can't hold becomes the smallest one. Every value goes into a STRING. A string goes into every element that
- * has values: a number as in C (010 is 8), a bool as true, yes, y, false, no or n, a date or time as in
- * 2024-01-15T10:30:45.123+01:30, a constant by its name. An Int32 sets an enumeration to the constant of that value or,
- * among strings, at that position. A string that is no such number or bool and an Int64 that doesn't fit are
- * ZRKAPI_ERROR_ILLEGAL_ARG; types that don't convert and invalid DATEs and TIMEs ZRKAPI_ERROR_INVALID_CONVERSION. */
+ * Numbers are converted as they are for reading; besides, an Int64 goes into an INT32 where it fits, and a real that an
+ * integer can't hold becomes the smallest one. An Int32 sets an enumeration to the constant of that value or, among
+ * strings, at that position. Every value goes into a STRING.
+ *
+ * A string goes into every element that has values, but for BYTE, BYTEARRAY and DECIMAL: a number as in C (010 is 8), a
+ * bool as true, yes, y, false, no or n, a constant by its name; a CHAR takes the first byte. A date or time is written
+ * as it is printed, 2024-01-15T10:30:45.123+01:30, or in part; a blank may stand for the T, the offset may lack its
+ * colon, and a DATE doesn't mind what follows its day.
+ *
+ * A string that is no such number or bool and an Int64 that doesn't fit are ZRKAPI_ERROR_ILLEGAL_ARG. Types that don't
+ * convert, a DATE or TIME that is empty or doesn't exist, and dates and times that are written in another way, such as
+ * 20240115 or 10:30 PM, are ZRKAPI_ERROR_INVALID_CONVERSION. A wrong constant is that too, or
+ * ZRKAPI_ERROR_ITEM_NOT_FOUND. */
 int zrkapi_Element_setValueBool(zrkapi_Element* element, int value, size_t index);
 int zrkapi_Element_setValueChar(zrkapi_Element* element, char value, size_t index);
 int zrkapi_Element_setValueInt32(zrkapi_Element* element, int value, size_t index);
@@ -1225,8 +1235,8 @@ int zrkapi_EventFormatter_appendFragmentedRecapMessageSeq(zrkapi_EventFormatter*
 int zrkapi_EventFormatter_appendResponse(zrkapi_EventFormatter* formatter, const char* typeString,
                                          zrkapi_Name* typeName);
 
-/* Sets the value of an element, once. It is converted to the type of the element, else ZRKAPI_ERROR_INVALID_CONVERSION;
- * a name stands for the constant of an enumeration. */
+/* Sets the value of an element, once. It is converted to the type of the element, or refused, as by
+ * zrkapi_Element_setValueBool; a name stands for the constant of an enumeration. */
 int zrkapi_EventFormatter_setValueBool(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
                                        int value);
 int zrkapi_EventFormatter_setValueChar(zrkapi_EventFormatter* formatter, const char* nameString, zrkapi_Name* name,
