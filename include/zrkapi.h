@@ -471,7 +471,8 @@ enum {
  *     REQUEST              PermissionRequest: topics[], serviceName, uuid, seatType, applicationId, userName, appName,
  *                                             deviceAddress
  *
- * A DataLoss counts the ticks that one subscription has lost to a full event queue, not what a lost connection cost. */
+ * A DataLoss counts the ticks that one subscription has lost to a full event queue, not what a lost connection cost. To
+ * have the whole state again, cancel the subscription and subscribe anew. */
 
 /* One of the types of events. */
 int zrkapi_Event_eventType(zrkapi_Event* event);
@@ -573,8 +574,11 @@ zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions* options, zrkapi_Eve
 void zrkapi_Session_destroy(zrkapi_Session* session);
 
 /* Returns when the session is started or has failed. A failure to connect returns a number of its own, such as 9 for a
- * refused connection and -1 when a stop came first, and "SessionStartupFailure" says more. The other form returns at
- * once, and only the event tells the outcome. */
+ * refused connection, and "SessionStartupFailure" says more. The other form returns at once, and only the event tells
+ * the outcome.
+ *
+ * Both refuse options that can't be used: a wrong password, a file that can't be read, water marks that don't fit
+ * together. No event follows then, and the session may be started again, as when the file has been mended. */
 int zrkapi_Session_start(zrkapi_Session* session);
 int zrkapi_Session_startAsync(zrkapi_Session* session);
 
@@ -607,7 +611,7 @@ int zrkapi_Session_subscribe(zrkapi_Session* session, zrkapi_SubscriptionList* l
 
 /* Changes the subscriptions that have the ids of the list to its strings, without a gap. A SUBSCRIPTION_STATUS event
  * brings "SubscriptionStarted" again, or "SubscriptionFailure" for a change that was refused. The resubscription id
- * comes back in these messages. */
+ * comes back in these messages. Until "SubscriptionStreamsActivated", ticks of the former topic can still come. */
 int zrkapi_Session_resubscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, const char* label,
                                int labelLength);
 int zrkapi_Session_resubscribeWithId(zrkapi_Session* session, zrkapi_SubscriptionList* list, int resubscriptionId,
@@ -619,18 +623,23 @@ int zrkapi_Session_resubscribeWithId(zrkapi_Session* session, zrkapi_Subscriptio
 int zrkapi_Session_unsubscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, const char* label,
                                int labelLength);
 
-/* Ends whatever is open under these ids: a subscription as zrkapi_Session_unsubscribe does, a request without a further
- * event. Events that wait already still come. Unknown ids are skipped. The label isn't used. */
+/* Ends whatever is open under these ids: a subscription as zrkapi_Session_unsubscribe does, a request without an event
+ * of its own. An answer that is on its way can still come: so give the next request another id, or end the former one
+ * with zrkapi_EventQueue_purge, after which nothing comes. Unknown ids are skipped. The label isn't used. */
 int zrkapi_Session_cancel(zrkapi_Session* session, const zrkapi_CorrelationId* ids, size_t count, const char* label,
                           int labelLength);
 
 /* Sends a request, which stays the caller's and may be sent again. Any number of PARTIAL_RESPONSE events follow, and
  * then one RESPONSE event, or a REQUEST_STATUS event with "RequestFailure". With that last event the id is free again.
- * The session sets no time limit: cancel a request that you no longer wait for.
+ * A response that can't be read, as after a change of the service's schema, comes as an event without messages: only a
+ * queue of its own tells whose it was. The session sets no time limit: cancel a request that you no longer wait for.
  *
  * Requests that are sent during an outage wait for its end, without a limit on their number or age. One whose
  * connection is lost before its last response is sent again: it can reach its provider twice, and partial responses can
- * come again. */
+ * come again.
+ *
+ * ZRKAPI_ERROR_INTERNAL_ERROR says that the request lacks a required element or has a value that can't be sent. The log
+ * names the element, at the level INFO. */
 int zrkapi_Session_sendRequest(zrkapi_Session* session, zrkapi_Request* request, zrkapi_CorrelationId* id,
                                zrkapi_Identity* identity, zrkapi_EventQueue* queue, const char* label, int labelLength);
 
@@ -674,11 +683,12 @@ int zrkapi_AbstractSession_getService(zrkapi_AbstractSession* session, zrkapi_Se
                                       const char* serviceName);
 int zrkapi_Session_getService(zrkapi_Session* session, zrkapi_Service** service, const char* serviceName);
 
-/* Asks the network to authorize the identity, as the request says, on all connections and on those to come. The label
- * isn't used. The outcome comes to the queue, or without one to the session: the service's answer as a response, which
- * for a success may be a partial one, or RequestFailure. Further requests for an identity wait for the first, and
- * succeed with it. Changes of entitlements come later as events of type ZRKAPI_EVENTTYPE_AUTHORIZATION_STATUS, in the
- * session's queue; a revocation comes so too, or as a last response, or as RequestFailure where no success was told.
+/* Asks the network to authorize the identity, as the request says, on all connections and on those to come. It is
+ * authorized when every server has answered: a frozen one delays that until it is given up. The label isn't used. The
+ * outcome comes to the queue, or without one to the session: the service's answer as a response, which for a success
+ * may be a partial one, or RequestFailure. Further requests for an identity wait for the first, and succeed with it.
+ * Changes of entitlements come later as events of type ZRKAPI_EVENTTYPE_AUTHORIZATION_STATUS, in the session's queue; a
+ * revocation comes so too, or as a last response, or as RequestFailure where no success was told.
  *
  * The id stays in use until the request fails, is revoked or is cancelled. Purging the queue of a request that was sent
  * cancels it, also after its success. With its last request the identity loses its authorization, and the
@@ -707,9 +717,11 @@ zrkapi_Identity* zrkapi_Session_createIdentity(zrkapi_Session* session);
 zrkapi_Identity* zrkapi_Session_createUserHandle(zrkapi_Session* session);
 
 /* ---- Identities ----
- * A user or application, and what it may use. Only the network checks that: what is asked for with an identity that
- * isn't authorized is sent without its name. The functions named zrkapi_UserHandle_ are the same under an older name.
- */
+ * A user or application, and what it may use. Only the network checks that. Each session that uses an identity has to
+ * authorize it: before that, requests are sent without its name, and subscriptions too, or they wait for it. With one
+ * that only another session has authorized, requests fail, subscriptions fail or wait, and a registration waits.
+ *
+ * The functions named zrkapi_UserHandle_ are the same under an older name. */
 
 /* Takes a reference and returns their number, and gives one back. */
 int zrkapi_Identity_addRef(zrkapi_Identity* identity);
@@ -746,9 +758,9 @@ void zrkapi_SubscriptionList_destroy(zrkapi_SubscriptionList* list);
 int zrkapi_SubscriptionList_clear(zrkapi_SubscriptionList* list);
 int zrkapi_SubscriptionList_size(zrkapi_SubscriptionList* list);
 
-/* Adds an entry. Fields and options are joined to the string, as in "topic?fields=BID,ASK&interval=1"; empty ones are
- * skipped. An id that is UNSET is generated in the list, where zrkapi_SubscriptionList_correlationIdAt finds it, and
- * not in the caller's record. */
+/* Adds an entry. Fields and options are joined to a string that has none yet, as in "topic?fields=BID,ASK&interval=1";
+ * empty ones are skipped. An id that is UNSET is generated in the list, where zrkapi_SubscriptionList_correlationIdAt
+ * finds it, and not in the caller's record. */
 int zrkapi_SubscriptionList_add(zrkapi_SubscriptionList* list, const char* subscription, const zrkapi_CorrelationId* id,
                                 const char** fields, const char** options, size_t numFields, size_t numOptions);
 
@@ -832,12 +844,14 @@ const void* zrkapi_Message_privateData(zrkapi_Message* message, size_t* size);
 int zrkapi_Message_addRef(zrkapi_Message* message);
 int zrkapi_Message_release(zrkapi_Message* message);
 
-/* One of the ZRKAPI_FRAGMENT_ and one of the ZRKAPI_RECAPTYPE_ values. */
+/* One of the ZRKAPI_FRAGMENT_ and one of the ZRKAPI_RECAPTYPE_ values. Both are 0 for snapshots, whose parts together
+ * are the present state. */
 int zrkapi_Message_fragmentType(zrkapi_Message* message);
 int zrkapi_Message_recapType(zrkapi_Message* message);
 
-/* When the message arrived or the library made it; 1 when that wasn't recorded, as for subscription data unless the
- * session options ask for it. */
+/* When the message arrived or the library made it; 1, and the output stays as it was, where that isn't recorded: for
+ * subscription data unless the session options ask for it, and for what answers zrkapi_Session_sendRequest or a request
+ * template. */
 int zrkapi_Message_timeReceived(zrkapi_Message* message, zrkapi_TimePoint* time);
 
 /* Writes the elements like zrkapi_Element_print; for a fragment, after a line that says which one it is. */
