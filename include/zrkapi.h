@@ -290,8 +290,9 @@ int zrkapi_SessionOptions_getServerAddress(zrkapi_SessionOptions* options, const
  * each one is protected. Without TLS options connections are plain TCP. */
 void zrkapi_SessionOptions_setTlsOptions(zrkapi_SessionOptions* options, const zrkapi_TlsOptions* tlsOptions);
 
-/* How long the TCP connect to a server may take, and then once more the handshake with it: 1 to 120000 ms, default
- * 5000, rounded up to whole seconds. A start waits at most as long again for the server to tell of its cluster. */
+/* How long the look-up of a server's host name may take, then the TCP connect, and then the handshake: 1 to 120000 ms
+ * for each, default 5000, rounded up to whole seconds. A start waits at most as long again for the server to tell of
+ * its cluster. */
 int zrkapi_SessionOptions_setConnectTimeout(zrkapi_SessionOptions* options, unsigned int timeoutMs);
 int zrkapi_SessionOptions_connectTimeout(zrkapi_SessionOptions* options);
 
@@ -302,8 +303,9 @@ void zrkapi_SessionOptions_setAutoRestartOnDisconnection(zrkapi_SessionOptions* 
 int zrkapi_SessionOptions_autoRestartOnDisconnection(zrkapi_SessionOptions* options);
 
 /* After how many failures in a row a server is given up, where connections are made again; default 1. A negative number
- * counts as 1; INT_MAX never gives up. A session that has given up all its servers ends. zrkapi_Session_start can take
- * as long as all the attempts, zrkapi_Session_startAsync doesn't. */
+ * counts as 1; INT_MAX never gives up. While one server is connected, no other is given up: each is tried every 3 s. A
+ * session that has given up all its servers ends. zrkapi_Session_start can take as long as all the attempts,
+ * zrkapi_Session_startAsync doesn't. */
 void zrkapi_SessionOptions_setNumStartAttempts(zrkapi_SessionOptions* options, int count);
 int zrkapi_SessionOptions_numStartAttempts(zrkapi_SessionOptions* options);
 
@@ -349,7 +351,9 @@ int zrkapi_SessionOptions_allowMultipleCorrelatorsPerMsg(zrkapi_SessionOptions* 
 void zrkapi_SessionOptions_setRecordSubscriptionDataReceiveTimes(zrkapi_SessionOptions* options, int flag);
 int zrkapi_SessionOptions_recordSubscriptionDataReceiveTimes(zrkapi_SessionOptions* options);
 
-/* How many requests may wait for their responses on one connection; default 1024. */
+/* How many requests may wait for their responses on one connection; default 1024, and 0 sets no limit. Whatever is
+ * asked for beyond that, subscriptions and services too, waits until something has ended or is cancelled: so questions
+ * that nobody answers or cancels can make a session mute. */
 void zrkapi_SessionOptions_setMaxPendingRequests(zrkapi_SessionOptions* options, int count);
 int zrkapi_SessionOptions_maxPendingRequests(zrkapi_SessionOptions* options);
 
@@ -384,8 +388,9 @@ int zrkapi_SessionOptions_flushPublishedEventsTimeout(zrkapi_SessionOptions* opt
 zrkapi_TlsOptions* zrkapi_TlsOptions_create(void);
 
 /* Credentials are a PKCS#12 bundle, trusted certificates a PKCS#7 structure in DER form. The files are read when a
- * session starts, which fails when they are missing or can't be used. The password opens the credentials; it is never
- * printed or logged. Null counts as an empty text.
+ * session starts, which fails when they are missing or can't be used. The session keeps to what they held then, also
+ * when it connects again: after a renewal, make a new session. The password opens the credentials; it is never printed
+ * or logged. Null counts as an empty text.
  *
  * Trust only the authority of the network itself: a server is accepted with every certificate under it, whatever its
  * name, also with a client's unless that is restricted to clients. */
@@ -1578,7 +1583,8 @@ int zrkapi_Topic_isActive(zrkapi_Topic* topic);
  * been registered.
  *
  * A service whose definition asks for it has a secure log besides: it holds the requests, answers and ticks of that
- * service, readable for whoever may read the file, in the folder that TEMP or HOME names or in the current one. */
+ * service, but no snapshots, readable for whoever may read the file. It lies in the folder that TEMP or HOME names, or
+ * in the current one. */
 enum {
     ZRKAPI_LOGGING_OFF,
     ZRKAPI_LOGGING_FATAL,
@@ -1594,8 +1600,9 @@ enum {
 typedef void (*zrkapi_LogCallback)(uint64_t threadId, int severity, zrkapi_Datetime timestamp, const char* category,
                                    const char* message);
 
-/* Replaces the callback, or removes it for null. It gets records of this severity and of graver ones. On return the one
- * before is no longer running on other threads, so hold no lock that it takes. */
+/* Replaces the callback, or removes it for null. It gets records of this severity and of graver ones. From the first
+ * call on nothing is printed any more, also once the callback is removed; a log file goes on. On return the one before
+ * is no longer running on other threads, so hold no lock that it takes. */
 int zrkapi_Logging_registerCallback(zrkapi_LogCallback callback, int thresholdSeverity);
 
 /* Makes a record of this severity, to see where it goes. */
@@ -1604,7 +1611,8 @@ void zrkapi_Logging_logTestMessage(int severity);
 /* ---- Leased lines ---- */
 
 /* Asks the network for the servers that a program on a leased line connects to, and sets them and the TLS options in
- * the session options. Remote is 8194 or 8196. Can take two minutes; a failure changes nothing. */
+ * the session options, where servers beyond their number stay. Remote is 8194 or 8196. Can take two minutes. A failure
+ * changes nothing, and is worth another call: it may have asked the one server that is silent. */
 int zrkapi_WyvUtil_getOptionsForLeasedLines(zrkapi_SessionOptions* sessionOptions, const zrkapi_TlsOptions* tlsOptions,
                                             int remote);
 
