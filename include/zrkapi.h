@@ -1215,7 +1215,8 @@ const char* zrkapi_Operation_description(zrkapi_Operation* operation);
 /* What its requests are made of. */
 int zrkapi_Operation_requestDefinition(zrkapi_Operation* operation, zrkapi_SchemaElementDefinition** definition);
 
-/* What its responses can be made of; ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when the index is too high. */
+/* What its responses can be made of: the selections that the schema names, so none where it names just a type.
+ * ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when the index is too high. */
 size_t zrkapi_Operation_numResponseDefinitions(zrkapi_Operation* operation);
 int zrkapi_Operation_responseDefinition(zrkapi_Operation* operation, zrkapi_SchemaElementDefinition** definition,
                                         size_t index);
@@ -1233,6 +1234,9 @@ void zrkapi_EventFormatter_destroy(zrkapi_EventFormatter* formatter);
  * ZRKAPI_ERROR_ILLEGAL_STATE. */
 int zrkapi_EventFormatter_appendMessage(zrkapi_EventFormatter* formatter, const char* typeString, zrkapi_Name* typeName,
                                         zrkapi_Topic* topic);
+
+/* The same with a number that you give: in each topic one above the last, also after a restart. Once a topic has such
+ * numbers, all its messages and recaps need them; a recap that was asked for has the last one again. */
 int zrkapi_EventFormatter_appendMessageSeq(zrkapi_EventFormatter* formatter, const char* typeString,
                                            zrkapi_Name* typeName, zrkapi_Topic* topic, int sequenceNumber);
 
@@ -1250,7 +1254,9 @@ int zrkapi_EventFormatter_appendFragmentedRecapMessageSeq(zrkapi_EventFormatter*
                                                           zrkapi_Name* typeName, zrkapi_Topic* topic, int fragmentType,
                                                           int sequenceNumber);
 
-/* Starts the one message of an event that answers a request. */
+/* Starts the one message of an event that answers a request. Its type is the name of the operation, not that of the
+ * response. Only a "PermissionRequest" is answered with "PermissionResponse", whose topicPermissions[] have a topic, a
+ * result, where 0 grants it, and the reason of a refusal. Whoever asked waits until then. */
 int zrkapi_EventFormatter_appendResponse(zrkapi_EventFormatter* formatter, const char* typeString,
                                          zrkapi_Name* typeName);
 
@@ -1306,7 +1312,8 @@ int zrkapi_EventFormatter_appendElement(zrkapi_EventFormatter* formatter);
  *
  * TOPIC_STATUS events tell of subscribers: "TopicSubscribed" of a topic's first one, also before the topic is created,
  * and "TopicUnsubscribed" when the last has gone; for a created topic with "TopicActivated" and "TopicDeactivated".
- * "TopicRecap" asks for a recap under the id that it carries. */
+ * "TopicRecap" asks for a recap under the id that it carries; keep the message until the recap is made, as the request
+ * ends with it. */
 
 enum { ZRKAPI_RESOLVEMODE_DONT_REGISTER_SERVICES = 0, ZRKAPI_RESOLVEMODE_AUTO_REGISTER_SERVICES = 1 };
 typedef void (*zrkapi_ProviderEventHandler)(zrkapi_Event* event, zrkapi_ProviderSession* session, void* userData);
@@ -1320,13 +1327,13 @@ zrkapi_ProviderSession* zrkapi_ProviderSession_create(zrkapi_SessionOptions* opt
 /* Stops the session and waits for that, like zrkapi_Session_destroy. Its events, messages and topics may outlive it. */
 void zrkapi_ProviderSession_destroy(zrkapi_ProviderSession* session);
 
-/* Connects to the servers in the options. */
+/* Connects to the servers in the options, like zrkapi_Session_start. */
 int zrkapi_ProviderSession_start(zrkapi_ProviderSession* session);
 int zrkapi_ProviderSession_startAsync(zrkapi_ProviderSession* session);
 
-/* Ends all services and connections, and every call of this session that waits. The first form first sends what has
- * been published, for as long as zrkapi_SessionOptions_setFlushPublishedEventsTimeout allows; the second may drop it.
- */
+/* Ends all services and connections, and every call of this session that waits. The first form and
+ * zrkapi_ProviderSession_destroy first send what has been published, also in the session's own handler, for as long as
+ * zrkapi_SessionOptions_setFlushPublishedEventsTimeout allows; the second form may drop it. */
 int zrkapi_ProviderSession_stop(zrkapi_ProviderSession* session);
 int zrkapi_ProviderSession_stopAsync(zrkapi_ProviderSession* session);
 
@@ -1388,7 +1395,11 @@ int zrkapi_ProviderSession_createServiceStatusTopic(zrkapi_ProviderSession* sess
                                                     zrkapi_Topic** topic);
 
 /* Takes back one creation of each topic. With the last one a TOPIC_STATUS event brings "TopicDeleted", after
- * "TopicDeactivated" if the topic was active. The handles stay the caller's to destroy. Null entries are skipped. */
+ * "TopicDeactivated" if the topic was active. The handles stay the caller's to destroy. Null entries are skipped.
+ *
+ * An event tells what was: before you delete a topic at "TopicDeactivated", ask zrkapi_Topic_isActive, as the next
+ * subscriber may be there already. One who comes between question and deletion gets nothing and isn't told, unless the
+ * topic is deleted by zrkapi_ProviderSession_terminateSubscriptionsOnTopics. */
 int zrkapi_ProviderSession_deleteTopics(zrkapi_ProviderSession* session, zrkapi_Topic** topics, size_t count);
 
 /* Deletes the topics like zrkapi_ProviderSession_deleteTopics, and ends the subscriptions to those that are deleted by
