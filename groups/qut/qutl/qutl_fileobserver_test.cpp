@@ -2,9 +2,12 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <pty.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
+#include <utmp.h>
 
 #include <csignal>
 #include <filesystem>
@@ -286,6 +289,57 @@ TEST(FileObserver, losesWhatNobodyReads) {
     close(outputBefore);
     EXPECT_THAT(buffer, EndsWith(" taken \n"));
     EXPECT_EQ(std::ranges::count(buffer, '\n'), 2);
+}
+
+TEST(FileObserver, doesNotWaitForATerminalThatNobodyReads) {
+    const std::pair<const char*, void (*)(int terminal)> cases[] = {
+        {"any", [](int terminal) { stdout = fdopen(terminal, "w"); }},
+        {"the process's own, of another user",
+         [](int terminal) {
+             login_tty(terminal);
+             fchmod(STDOUT_FILENO, 0);
+             static_cast<void>(seteuid(1));
+         }},
+        {"one that can't be opened again",
+         [](int terminal) {
+             stdout = fdopen(terminal, "w");
+             const rlimit noMoreFiles{1, 1};
+             setrlimit(RLIMIT_NOFILE, &noMoreFiles);
+         }},
+    };
+    for (const auto& [name, makeOutput] : cases) {
+        int reader, terminal;
+        ASSERT_EQ(openpty(&reader, &terminal, nullptr, nullptr, nullptr), 0);
+        fcntl(reader, F_SETFL, O_NONBLOCK);
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(20);
+            makeOutput(terminal);
+            FileObserver observer;
+            observer.setLogFormat("", "%m\n");
+            const auto print = [&](const std::string& text) { observer.publish(makeRecord(text), {}); };
+            const auto readAll = [&] {
+                std::string text(1 << 16, '\0');
+                size_t size = 0;
+                for (ssize_t count; (count = read(reader, &text[size], text.size() - size)) > 0;) size += size_t(count);
+                return text.substr(0, size);
+            };
+            std::string printed;
+            for (int i = 0; i < 300; ++i) {
+                const std::string text(100, char('!' + i % 90));
+                print(text);
+                printed += text + "\r\n";
+            }
+            const std::string taken = readAll();
+            print("again");
+            _exit(taken.size() > 5000 && printed.starts_with(taken) && readAll() == "again\r\n" ? 0 : 1);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0) << name;
+        close(terminal);
+        close(reader);
+    }
 }
 
 TEST(FileObserver, printsWhatIsSevereInTheFormThatWasChosen) {

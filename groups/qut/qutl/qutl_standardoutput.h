@@ -6,7 +6,8 @@
 namespace Tarnwell::qutl {
 
 struct StandardOutput {
-    // Behind what the program has printed. A text that the output doesn't take at once is lost.
+    // Behind what the program has printed; on a terminal, behind its finished lines. What the output doesn't take at
+    // once is lost.
     static void print(std::string_view text);
 };
 
