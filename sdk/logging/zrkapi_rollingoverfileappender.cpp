@@ -15,11 +15,17 @@ using qens::FilesystemUtil;
 
 ZRK_LOG_CATEGORY("zrkapi.session.FileAppender");
 
+constexpr std::chrono::seconds PAUSE_AFTER_FAILED_ROLL_OVER(10);
+
 }  // namespace
 
 RollingOverFileAppender::RollingOverFileAppender(std::string baseName, std::string directory, int sizeLimit,
-                                                 int numFiles)
-    : d_baseName(std::move(baseName)), d_directory(std::move(directory)), d_sizeLimit(sizeLimit), d_numFiles(numFiles) {
+                                                 int numFiles, Clock clock)
+    : d_baseName(std::move(baseName)),
+      d_directory(std::move(directory)),
+      d_sizeLimit(sizeLimit),
+      d_numFiles(numFiles),
+      d_clock(std::move(clock)) {
     static_cast<void>(open());
 }
 
@@ -38,7 +44,7 @@ int RollingOverFileAppender::open() {
     for (const auto& [descriptor, path] : {std::pair(&d_log, fileName(0)), std::pair(&d_lock, lockFileName())}) {
         *descriptor = LogFileUtil::openPrivateFile(path);
         if (*descriptor != -1) continue;
-        ZRK_LOG(ERROR) << "Failed to open " << path;
+        report("Failed to open ", path);
         close();
         return -1;
     }
@@ -55,7 +61,7 @@ RollingOverFileAppender::Result RollingOverFileAppender::lock() {
     for (int i = 0; i < 10; ++i) {  // whoever deletes the files all the time doesn't want a log
         if (!isOpen() && open()) return NOT_OPEN;
         if (!LogFileUtil::lockFile(d_lock)) {
-            ZRK_LOG(ERROR) << "Failed to lock file for appending " << fileName(0);
+            report("Failed to lock file for appending ", fileName(0));
             return LOCK_FAILED;
         }
         if (LogFileUtil::isAt(d_lock, lockFileName()) && LogFileUtil::isAt(d_log, fileName(0))) return WRITTEN;
@@ -70,17 +76,27 @@ void RollingOverFileAppender::unlock() { LogFileUtil::unlockFile(d_lock); }
 RollingOverFileAppender::Result RollingOverFileAppender::append(std::string_view bytes) {
     int64_t size = FilesystemUtil::getFileSize(d_log);
     if (size >= d_sizeLimit) {
-        if (rollOver()) {
-            ZRK_LOG(ERROR) << "Failed to rollover " << fileName(0);
+        // Each try copies the whole file.
+        const bool isPausing = d_clock() < d_nextRollOver;
+        if (isPausing || rollOver()) {
+            if (!isPausing) d_nextRollOver = d_clock() + PAUSE_AFTER_FAILED_ROLL_OVER;
+            report("Failed to rollover ", fileName(0));
             return ROLL_OVER_FAILED;
         }
         size = 0;
     }
-    if (FilesystemUtil::writeAll(d_log, bytes) == 0) return WRITTEN;
+    if (FilesystemUtil::writeAll(d_log, bytes) == 0) {
+        d_isFailing = false;
+        return WRITTEN;
+    }
     // Behind half a record no reader would find the next one.
-    if (ftruncate(d_log, size)) ZRK_LOG(ERROR) << "Failed to shorten " << fileName(0);
-    ZRK_LOG(ERROR) << "Failed to write " << fileName(0);
+    if (ftruncate(d_log, size)) report("Failed to shorten ", fileName(0));
+    report("Failed to write ", fileName(0));
     return WRITE_FAILED;
+}
+
+void RollingOverFileAppender::report(const char* failure, const std::string& path) {
+    if (!std::exchange(d_isFailing, true)) ZRK_LOG(ERROR) << failure << path;
 }
 
 // The current file is copied and emptied, not renamed: others have it open. It stays as it is until its copy is safe.
@@ -94,7 +110,7 @@ int RollingOverFileAppender::rollOver() {
         }
     }
     if (ftruncate(d_log, 0) == 0) return 0;
-    ZRK_LOG(ERROR) << "Failed to clear " << fileName(0);
+    report("Failed to clear ", fileName(0));
     return -1;
 }
 

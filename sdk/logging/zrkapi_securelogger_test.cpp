@@ -194,6 +194,25 @@ TEST_F(SecureLogTest, keepsTheCurrentFileWhenABackupCannotBeReplaced) {
     }
 }
 
+TEST_F(SecureLogTest, triesAFailedRollOverAgainAfterTenSecondsAndReportsItOnce) {
+    qors::TimeInterval now;
+    Appender appender("svc", directory, 1, 2, [&] { return now; });
+    ASSERT_EQ(appender.write("old"), Appender::WRITTEN);
+    for (int i = 0; i < 2; ++i) {
+        const std::string errors = errorsOf([&] {
+            fs::remove(directory + "svc.1.log");
+            fs::create_directories(directory + "svc.1.log/in the way");
+            EXPECT_EQ(appender.write("lost"), Appender::ROLL_OVER_FAILED);
+            fs::remove_all(directory + "svc.1.log");
+            now += std::chrono::milliseconds(9999);
+            EXPECT_EQ(appender.write("lost"), Appender::ROLL_OVER_FAILED);
+        });
+        EXPECT_EQ(std::ranges::count(errors, '\n'), 1) << errors;
+        now += std::chrono::milliseconds(1);
+        EXPECT_EQ(appender.write("new"), Appender::WRITTEN);
+    }
+}
+
 TEST_F(SecureLogTest, keepsNoLockThroughADescriptorThatAChildHasToo) {
     Appender appender("svc", directory, 1000, 2);
     const pid_t child = fork();
