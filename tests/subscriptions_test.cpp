@@ -367,13 +367,13 @@ TEST_P(Subscriptions, standInTheSecureLogOfTheirService) {
     const SecureLog log;
     server.subject<network::Metadata>().define(SecureLog::enabledIn(network::definitionOf("mktdata")));
     subscribe(ALDER, 1);
-    server.data.tick();
-    session.await(QUOTE);
+    server.data.tick(500);
+    const Messages kept = session.next(500);
     EXPECT_OK(session.cancel(1));
     session.await(TERMINATED);
     session.destroy();
     EXPECT_EQ(log.text().find("subscription(s) sent:") != std::string::npos, !isRouted);
-    for (const char* text : {"ticker/ALDR", STARTED, "sequence = 1", "value=1 ] subscription canceled"}) {
+    for (const char* text : {"ticker/ALDR", STARTED, "sequence = 500", "value=1 ] subscription canceled"}) {
         EXPECT_THAT(log.text(), HasSubstr(text));
     }
 }

@@ -104,11 +104,11 @@ EncryptLogging::EncryptLogging(const std::string& baseName, const std::string& d
     }
 }
 
-EncryptLogging::~EncryptLogging() {
+void EncryptLogging::finish() {
     if (!d_thread) return;
     Writer& writer = *d_writer;
     qormt::LockGuard guard(writer.mutex);
-    writer.isStopping = true;
+    if (std::exchange(writer.isStopping, true)) return;
     writer.changed.broadcast();
     const qors::TimeInterval deadline = qors::SystemTime::nowMonotonicClock() + TIME_TO_GET_LOCK;
     for (bool isLate = false; !writer.hasFileLock && !writer.waiting.empty();) {
@@ -130,6 +130,7 @@ int EncryptLogging::log(int severity, const char* text) {
     Writer::Message message{severity, text};
     Writer& writer = *d_writer;
     const qormt::LockGuard guard(writer.mutex);
+    if (writer.isStopping) return 1;
     message.number = writer.nextNumber++;
     writer.numBytesWaiting += writer.waiting.emplace_back(std::move(message)).text.size();
     while (writer.waiting.size() > MAX_NUM_WAITING ||

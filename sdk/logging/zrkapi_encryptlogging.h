@@ -23,13 +23,15 @@ public:
 
     // The files are those of RollingOverFileAppender, and the key's, whose name is that of the current file and ".key".
     EncryptLogging(const std::string& baseName, const std::string& directory, int sizeLimit, int maxNumBackups);
-    // Writes what is waiting. Should another process keep the files locked, it gives up after two seconds.
-    ~EncryptLogging();
+    ~EncryptLogging() { finish(); }
     EncryptLogging(const EncryptLogging&) = delete;
     EncryptLogging& operator=(const EncryptLogging&) = delete;
 
-    // Returns at once; from any thread. 1: the files couldn't be opened.
+    // Returns at once; from any thread. 1: the files couldn't be opened, or it has finished.
     int log(int severity, const char* text);
+
+    // Writes what is waiting, and ends. Should another process keep the files locked, it gives up after two seconds.
+    void finish();
 
     static constexpr std::string_view VERSION{"\1\0\0\0", 4};
     static constexpr size_t HEADER_LENGTH = 8;

@@ -29,6 +29,7 @@ class SecureLoggerImpl : public SecureLogger {
 public:
     SecureLoggerImpl(std::string_view serviceName, const SecureLoggingConfig& config);
     int log(int severity, const char* text) override { return d_writer.log(severity, text); }
+    void finish() { d_writer.finish(); }  // writes what has been taken, and takes no more
 
 private:
     EncryptLogging d_writer;

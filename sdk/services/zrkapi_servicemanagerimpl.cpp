@@ -40,6 +40,12 @@ ServiceManagerImpl::ServiceManagerImpl(const SessionContext& context, Settings s
     LoggingUtil::initInstanceCategory(&d_category, "zrkapi.session.servicemanager", context.sessionId);
 }
 
+// The application may keep a service, by any of its messages, until the process ends: nobody else would wait for the
+// log. The subscription manager, which writes ticks into it on a thread of its own, has ended before.
+ServiceManagerImpl::~ServiceManagerImpl() {
+    for (const auto& [name, logger] : d_secureLoggers) logger->finish();
+}
+
 void ServiceManagerImpl::stop() {
     d_jobQueue->stop();
     d_metadataManager->stop();
@@ -95,9 +101,9 @@ void ServiceManagerImpl::announce(const Ref<ServiceImpl>& service) {
 }
 
 // All versions and registrations of a service have the same one: two would write the same files.
-std::shared_ptr<SecureLogger> ServiceManagerImpl::secureLoggerFor(const ServiceImpl& service) {
+std::shared_ptr<SecureLoggerImpl> ServiceManagerImpl::secureLoggerFor(const ServiceImpl& service) {
     LockGuard guard(d_mutex);
-    std::shared_ptr<SecureLogger>& logger = d_secureLoggers[service.name.string()];
+    std::shared_ptr<SecureLoggerImpl>& logger = d_secureLoggers[service.name.string()];
     if (!logger) logger = std::make_shared<SecureLoggerImpl>(service.name.string(), *service.secureLogging);
     return logger;
 }

@@ -28,6 +28,7 @@ public:
     };
 
     ServiceManagerImpl(const SessionContext& context, Settings settings);
+    ~ServiceManagerImpl() override;
 
     void openService(const std::string& name, const OwnedCorrelationId& id, Completion completion) override;
 
@@ -75,7 +76,7 @@ private:
     Ref<ServiceImpl> buildService(const std::string& name, const qenbb::Blob& schema);
     Ref<ServiceImpl> serviceOfAnswer(const std::string& name, const qenbb::Blob* schema, std::optional<int> catalogId);
     DetailedResult badSchema(const std::string& name) const;
-    std::shared_ptr<SecureLogger> secureLoggerFor(const ServiceImpl& service);
+    std::shared_ptr<SecureLoggerImpl> secureLoggerFor(const ServiceImpl& service);
     void onOpenComplete(const std::string& name, const OwnedCorrelationId& id, const DetailedResult& result,
                         const Ref<ServiceImpl>& service);
 
@@ -91,7 +92,7 @@ private:
 
     qormt::Mutex d_mutex;
     std::shared_ptr<const SchemaLoadedCallback> d_schemaLoadedCallback GUARDED_BY(d_mutex);
-    std::map<std::string, std::shared_ptr<SecureLogger>> d_secureLoggers GUARDED_BY(d_mutex);  // by the services' names
+    std::map<std::string, std::shared_ptr<SecureLoggerImpl>> d_secureLoggers GUARDED_BY(d_mutex);  // by service names
 };
 
 }  // namespace Tarnwell

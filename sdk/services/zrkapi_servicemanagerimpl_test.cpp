@@ -66,12 +66,22 @@ TEST_F(Opening, AgainDownloadsOnlyANewerVersion) {
     EXPECT_THAT(messages(), ElementsAre("ServiceOpened //a/b", "ServiceOpened //A/B", "ServiceOpened //a/b"));
 }
 
-TEST_F(Opening, GivesAllVersionsOfAServiceOneSecureLog) {
+struct OpeningLogged : Opening {
+    OpeningLogged() {
+        EXPECT_TRUE(mkdtemp(directory.data()));
+        setenv("TEMP", directory.c_str(), 1);
+        offered.service[0].property = {{"Logging.Enabled", "true"}};
+    }
+    ~OpeningLogged() override {
+        std::filesystem::remove_all(directory);
+        unsetenv("TEMP");
+    }
+
     std::string directory = std::filesystem::temp_directory_path() / "serviceXXXXXX";
-    ASSERT_TRUE(mkdtemp(directory.data()));
-    ASSERT_EQ(setenv("TEMP", directory.c_str(), 1), 0);
-    auto offered = definition("//a/b", 5);
-    offered.service[0].property = {{"Logging.Enabled", "true"}};
+    apisvsch::ServiceDefinition offered = definition("//a/b", 5);
+};
+
+TEST_F(OpeningLogged, GivesAllVersionsOfAServiceOneSecureLog) {
     offered.service.push_back(offered.service[0]);
     offered.service[1].name = "//a/c";
     std::vector<std::shared_ptr<SecureLogger>> loggers;
@@ -86,8 +96,16 @@ TEST_F(Opening, GivesAllVersionsOfAServiceOneSecureLog) {
     for (const auto& file : std::filesystem::directory_iterator(directory)) {
         EXPECT_THAT(file.path().filename(), testing::StartsWith("__a_b"));
     }
-    std::filesystem::remove_all(directory);
-    unsetenv("TEMP");
+}
+
+TEST_F(OpeningLogged, FinishesTheSecureLogWithTheManagerThoughAServiceIsKept) {
+    open("//a/b");
+    serve(provider, offered);
+    const std::string text(1000, 'x');
+    for (int i = 0; i < 1000; ++i) EXPECT_EQ(service->secureLogger->log(qutl::Severity::INFO, text.c_str()), 0);
+    manager.reset();
+    EXPECT_GT(std::filesystem::file_size(directory + "/__a_b.log"), 1000 * text.size());
+    EXPECT_NE(service->secureLogger->log(qutl::Severity::INFO, "late"), 0);
 }
 
 TEST_F(Opening, FailsWithItsReasonAndNoService) {

@@ -64,7 +64,7 @@ struct TestServices : TestMetadata {
 
     TestSessionContext context;
     TestRequestProvider& provider = *context.provider;
-    const std::shared_ptr<ServiceManagerImpl> manager = std::make_shared<ServiceManagerImpl>(
+    std::shared_ptr<ServiceManagerImpl> manager = std::make_shared<ServiceManagerImpl>(
         context, ServiceManagerImpl::Settings{{1000, 1000}, [this](const auto& ready) { onReady(ready); }});
 };
 

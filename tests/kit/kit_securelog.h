@@ -16,7 +16,7 @@ public:
     // The same definition, whose services ask for the log.
     static apisvsch::ServiceDefinition enabledIn(apisvsch::ServiceDefinition definition);
 
-    // All records, with their headers and digests. They have been written once the service is released.
+    // All records, with their headers and digests. They have been written once the session is destroyed.
     std::string text() const;
 
 private:
