@@ -14,9 +14,10 @@ using namespace Tarnwell;
 
 namespace {
 
-// Counts days in the Gregorian calendar, for any numbers; a month of 13 is the next year's first.
+// Counts days in the Gregorian calendar, for any numbers; a month of 13 is the next year's first. Years begin in March,
+// so that the leap day is their last; another 400 of them change no leap year and keep the count positive.
 int64_t toDays(int64_t year, int month, int day) {
-    const int64_t sinceMarch = (year + 1) * 12 + month - 3;
+    const int64_t sinceMarch = (year + 400) * 12 + month - 3;
     year = sinceMarch / 12;
     return year * 365 + year / 4 - year / 100 + year / 400 + (sinceMarch % 12 * 153 + 2) / 5 + day;
 }

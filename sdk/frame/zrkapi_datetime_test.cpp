@@ -4,6 +4,10 @@
 #include <climits>
 #include <string>
 
+#include "zrkapi_datetimetextutil.h"
+
+using namespace Tarnwell;
+
 namespace {
 
 constexpr int date = ZRKAPI_DATETIME_DATE, offset = ZRKAPI_DATETIME_OFFSET;
@@ -93,6 +97,24 @@ TEST(Datetime, comparesInstantsWhenOffsetsDiffer) {
     EXPECT_EQ(zrkapi_Datetime_compare(at(7, 24, 0, 0), at(8, 0, 59, 60)), 1);
     EXPECT_EQ(zrkapi_Datetime_compare(at(7, 24, 0, 0), at(8, 1, 0, 60)), -1);
     EXPECT_EQ(zrkapi_Datetime_compare(at(7, 24, 0, 60), at(6, 23, 0, 0)), 0);
+
+    const struct {
+        const char *left, *right;
+        int result;
+    } aroundMonths[] = {
+        {"2028-02-29T22:00-05:00", "2028-03-01T04:00+00:00", -1},
+        {"2028-02-29T23:30+00:00", "2028-03-01T00:30+01:00", 0},
+        {"2027-02-28T23:30+00:00", "2027-03-01T00:30+01:00", 0},
+        {"2000-02-29T23:30+00:00", "2000-03-01T00:30+01:00", 0},
+        {"1900-02-28T23:30+00:00", "1900-03-01T00:30+01:00", 0},
+        {"2024-12-31T23:30+00:00", "2025-01-01T00:30+01:00", 0},
+        {"0001-01-01T00:00-01:00", "0001-01-01T01:00+00:00", 0},
+    };
+    for (const auto& [left, right, result] : aroundMonths) {
+        const zrkapi_HighPrecisionDatetime lhs = DatetimeTextUtil::parse(left), rhs = DatetimeTextUtil::parse(right);
+        EXPECT_EQ(zrkapi_HighPrecisionDatetime_compare(&lhs, &rhs), result) << left;
+        EXPECT_EQ(zrkapi_Datetime_compare(rhs.datetime, lhs.datetime), -result) << left;
+    }
 
     const zrkapi_Datetime wild{0xFF, 255, 255, 255, 65535, 200, 255, 65535, -32768};
     EXPECT_EQ(zrkapi_Datetime_compare(wild, at(7, 10, 0, 60)), 1);
