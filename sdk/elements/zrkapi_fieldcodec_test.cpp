@@ -145,12 +145,13 @@ TEST(FieldCodec, writesDatesAsTextOrBinary) {
     }
 }
 
-TEST(FieldCodec, writesNothingOfAFractionThatIsNotKnown) {
+TEST(FieldCodec, writesNothingOfAFractionOrOffsetThatIsNotKnown) {
     TestSchema schema;
-    SchemaFieldDefImpl definition({.name = Name("time"), .type = schema.type(ZRKAPI_DATATYPE_TIME)});
+    SchemaFieldDefImpl definition({.name = Name("time"), .type = schema.type(ZRKAPI_DATATYPE_DATETIME)});
     FieldImpl time(definition);
-    ASSERT_EQ(time.setValue(zrkapi_HighPrecisionDatetime{{ZRKAPI_DATETIME_TIME, 23, 59, 59, 999, 0, 0, 0, 0}, ~0u}), 0);
-    EXPECT_EQ(encode(time).substr(2), "23:59:59.999+00:00");
+    ASSERT_EQ(time.setValue(zrkapi_HighPrecisionDatetime{{ZRKAPI_DATETIME_TIME, 23, 59, 59, 999, 0, 0, 0, 1440}, ~0u}),
+              0);
+    EXPECT_EQ(encode(time).substr(2), "0001-01-01T23:59:59.999+00:00");
 }
 
 TEST(FieldCodec, wrapsAlternativesThatCanBeNull) {

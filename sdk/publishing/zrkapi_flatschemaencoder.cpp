@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "qent_datetimetz.h"
 #include "qutl_log.h"
 #include "zrkapi_datetimetextutil.h"
 
@@ -92,11 +93,12 @@ int FlatSchemaEncoderUtil::appendDatetime(SelfDescEventFormatter* event, const z
     const bool hasTime = value.datetime.parts & ZRKAPI_DATETIME_TIME;
     if (!hasDate && !hasTime) return 0;
 
-    zrkapi_HighPrecisionDatetime wrapped = value;  // 24:00 is 0:00 of the same day
-    if (isEndOfDay(value.datetime)) wrapped.datetime.hours = 0;
-    if (!HighPrecisionDatetimeUtil::isValid(wrapped)) return refuseDatetime();
+    zrkapi_HighPrecisionDatetime known = HighPrecisionDatetimeUtil::keepParts(value, value.datetime.parts);
+    if (isEndOfDay(value.datetime)) known.datetime.hours = 0;  // 24:00 is 0:00 of the same day
+    const bool hasValidOffset = qent::DatetimeTz::isValidOffset(known.datetime.offset);
+    if (!hasValidOffset || !HighPrecisionDatetimeUtil::isValid(known)) return refuseDatetime();
 
-    if (hasDate && hasTime) return appendMoment(event, wrapped.datetime, fieldId);
+    if (hasDate && hasTime) return appendMoment(event, known.datetime, fieldId);
     return appendSimple(event, hasDate ? ZRKAPI_DATATYPE_DATE : ZRKAPI_DATATYPE_TIME, value, fieldId);
 }
 

@@ -30,6 +30,13 @@ std::string bodyOf(const std::string& event) { return hex(apimsg::SubscriptionDa
 
 zrkapi_HighPrecisionDatetime moment(const char* text) { return DatetimeTextUtil::parse(text); }
 
+// The offset counts only where the text has one.
+zrkapi_HighPrecisionDatetime moment(const char* text, int16_t offset) {
+    zrkapi_HighPrecisionDatetime value = moment(text);
+    value.datetime.offset = offset;
+    return value;
+}
+
 struct Messages : qutl::LoggerManagerTest {
     const Ref<ServiceImpl> service = makeTestService("//test/ticks");
     const Ref<TopicImpl> topic = makeTestTopic(service);
@@ -74,6 +81,7 @@ TEST_F(FlatMessage, writesAFieldForEachValueAndReadsItBack) {
          "1970-01-02T00:00:00.500+01:00"},
         {"moment", moment("2106-02-07T05:28:15-01:00"), "800c0008 ffffffff 0000ffc4", "2106-02-07T05:28:15.000-01:00"},
         {"moment", moment("1970-01-02T24:00:00"), "800c0008 00015180 00000000", "1970-01-02T00:00:00.000+00:00"},
+        {"moment", moment("1970-01-02T00:00:00", 1440), "800c0008 00015180 00000000", "1970-01-02T00:00:00.000+00:00"},
         {"moment", moment("1066-10-14"), "40080008 00a2ac96", "1066-10-14"},
         {"side", 1, "20080009 00000001", "SELL"},
         {"side", Name("BUY"), "20080009 00000000", "BUY"},
@@ -160,6 +168,8 @@ TEST_F(FlatMessage, refusesWhatHasNoFieldAndStaysAsItWas) {
         {"moment", moment("2106-02-07T06:28:16"), 0x4000C, "Invalid datetime value."},
         {"moment", moment("2023-13-01"), 0x4000C, "Invalid datetime value."},
         {"moment", moment("2023-12-01T25:00:00"), 0x4000C, "Invalid datetime value."},
+        {"moment", moment("2023-12-01T10:00:00Z", 1440), 0x4000C, "Invalid datetime value."},
+        {"moment", moment("2023-12-01T10:00:00Z", -1440), 0x4000C, "Invalid datetime value."},
     };
     const TestEvent event = begin("Flat");
     for (const auto& [name, value, code, text] : cases) EXPECT_TRUE(failsWith(set(event, name, value), code, text));
