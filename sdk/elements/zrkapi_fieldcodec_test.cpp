@@ -203,10 +203,12 @@ TEST(FieldCodec, refusesWhatHasNoForm) {
     EXPECT_EQ(encode(real.root), "failed");  // only integers and texts have a number
 
     member.type = schema.type(ZRKAPI_DATATYPE_DATETIME);
-    for (const char* text : {"2024-13-01", "24:00:00", "2024-01-15+24:00"}) {
+    constexpr int dateAndOffset = ZRKAPI_DATETIME_DATE | ZRKAPI_DATETIME_OFFSET;
+    constexpr zrkapi_HighPrecisionDatetime aDayAhead{{dateAndOffset, 0, 0, 0, 0, 1, 15, 2024, 1440}, 0};
+    for (const Value& value : {Value("2024-13-01"), Value("24:00:00"), Value(aDayAhead)}) {
         Member time(member);
-        ASSERT_EQ(time.get()->setValue(std::string(text)), 0);
-        EXPECT_EQ(encode(time.root), "failed") << text;
+        ASSERT_EQ(time.get()->setValue(value), 0);
+        EXPECT_EQ(encode(time.root), "failed") << value.index();
     }
 
     member.type = schema.choice({{.name = Name("x"), .type = number}});

@@ -7,6 +7,7 @@
 #include <ostream>
 
 #include "qenb_numberutil.h"
+#include "qenb_stringutil.h"
 #include "zrkapi_datetimetextutil.h"
 #include "zrkapi_errorutil.h"
 #include "zrkapi_textconversionutil.h"
@@ -101,12 +102,24 @@ bool toChar(Value* value) {
     return true;
 }
 
-// What a program sets must be valid, and a text must say something. A field on the wire may hold anything.
+// Whether a program has said what the element needs, and nothing that can't be read.
+bool isMeantFor(int datatype, int parts, std::string_view unread) {
+    if (datatype == ZRKAPI_DATATYPE_DATE && parts & ZRKAPI_DATETIME_DAY) return true;  // also within a longer text
+    if (!unread.empty()) return false;
+    if (datatype == ZRKAPI_DATATYPE_DATETIME) return true;
+    if (parts == ZRKAPI_DATETIME_OFFSET) return true;  // so received elements without a day or time are printed
+    constexpr int timeOrMidnight = ZRKAPI_DATETIME_TIME | ZRKAPI_DATETIME_FRACTION | ZRKAPI_DATETIME_DAY;
+    return parts & (datatype == ZRKAPI_DATATYPE_DATE ? ZRKAPI_DATETIME_DATE : timeOrMidnight);
+}
+
+// What a program sets must be valid. A field on the wire may hold anything.
 bool toDatetime(Value* value, Use use, int datatype) {
     const std::string* const text = std::get_if<std::string>(value);
-    zrkapi_HighPrecisionDatetime datetime =
-        text ? DatetimeTextUtil::parse(*text) : std::get<zrkapi_HighPrecisionDatetime>(*value);
-    if (use == SET && text && !text->empty() && !datetime.datetime.parts) return false;
+    std::string_view unread;
+    zrkapi_HighPrecisionDatetime datetime = text ? DatetimeTextUtil::parse(qenb::StringUtil::trim(*text), &unread)
+                                                 : std::get<zrkapi_HighPrecisionDatetime>(*value);
+    if (text && !datetime.datetime.parts) unread = *text;
+    if (use == SET && !isMeantFor(datatype, datetime.datetime.parts, unread)) return false;
     if (datatype != ZRKAPI_DATATYPE_DATETIME) {
         datetime = HighPrecisionDatetimeUtil::keepParts(datetime, datatype == ZRKAPI_DATATYPE_DATE
                                                                       ? HighPrecisionDatetimeUtil::dateParts

@@ -136,6 +136,55 @@ TEST(ValueConversion, saysWhatProgramsCantSet) {
     EXPECT_EQ(textOf(date.valueAt(0)), "1700-02-29");
 }
 
+TEST(ValueConversion, takesDatesAndTimesAsTheyAreMeantOrNotAtAll) {
+    const struct {
+        int datatype;
+        Value value;
+        const char* text;
+    } cases[] = {
+        {ZRKAPI_DATATYPE_DATE, "2024-02-29, a Thursday", "2024-02-29"},
+        {ZRKAPI_DATATYPE_DATE, "2024", "2024"},
+        {ZRKAPI_DATATYPE_DATE, "??+00:00", "??+00:00"},  // the text of one that holds no day
+        {ZRKAPI_DATATYPE_DATE, "20240229", refused},
+        {ZRKAPI_DATATYPE_DATE, "2024-0229", refused},
+        {ZRKAPI_DATATYPE_DATE, "2024/02/29", refused},
+        {ZRKAPI_DATATYPE_DATE, "2024 02 29", refused},
+        {ZRKAPI_DATATYPE_DATE, "2024-2-29", refused},
+        {ZRKAPI_DATATYPE_DATE, "29.02.2024", refused},
+        {ZRKAPI_DATATYPE_DATE, "10:30Z", refused},
+        {ZRKAPI_DATATYPE_DATE, "", refused},
+        {ZRKAPI_DATATYPE_DATE, at(""), refused},
+        {ZRKAPI_DATATYPE_DATE, at("10:30"), refused},
+        {ZRKAPI_DATATYPE_TIME, " 10:30:45,5Z\n", "10:30:45.500+00:00"},
+        {ZRKAPI_DATATYPE_TIME, "2024-01-15", ""},
+        {ZRKAPI_DATATYPE_TIME, "10:30:45 PM", refused},
+        {ZRKAPI_DATATYPE_TIME, "103015", refused},
+        {ZRKAPI_DATATYPE_TIME, "0930", refused},
+        {ZRKAPI_DATATYPE_TIME, "0930Z", refused},
+        {ZRKAPI_DATATYPE_TIME, "0930:45", refused},
+        {ZRKAPI_DATATYPE_TIME, "10.30", refused},
+        {ZRKAPI_DATATYPE_TIME, "10:30.5", refused},
+        {ZRKAPI_DATATYPE_TIME, "10-30", refused},
+        {ZRKAPI_DATATYPE_TIME, "", refused},
+        {ZRKAPI_DATATYPE_TIME, at(""), refused},
+        {ZRKAPI_DATATYPE_DATETIME, "2024-02-29 10:30:45", "2024-02-29T10:30:45"},
+        {ZRKAPI_DATATYPE_DATETIME, "2024-02-29T10:30:45-0530", "2024-02-29T10:30:45-05:30"},
+        {ZRKAPI_DATATYPE_DATETIME, "2024-02-29 10:30:45 PM", refused},
+        {ZRKAPI_DATATYPE_DATETIME, "2024-02-29:10:30", refused},
+        {ZRKAPI_DATATYPE_DATETIME, "2024-02-29T10:30-", refused},
+        {ZRKAPI_DATATYPE_DATETIME, "2024-02-29T10:30+24:00", refused},
+        {ZRKAPI_DATATYPE_DATETIME, "\?\?\?\?", refused},
+        {ZRKAPI_DATATYPE_DATETIME, "", ""},
+        {ZRKAPI_DATATYPE_DATETIME, at(""), ""},
+    };
+    for (const auto& row : cases) {
+        setBothWays(row.datatype, row.value, [&](int rc, const FieldImpl* element) {
+            EXPECT_EQ(element ? textOf(element->valueAt(0)) : refused, row.text) << textOf(row.value);
+            EXPECT_TRUE(element || failsWith(rc, 0x4000C, "Invalid datetime value."));
+        });
+    }
+}
+
 TEST(ValueConversion, readsWhatIsKeptAsOtherTypes) {
     const struct {
         Value value;

@@ -46,16 +46,22 @@ void takeFraction(std::string_view* text, zrkapi_HighPrecisionDatetime* value) {
     if (!digits.empty() || isCutByQuestionMark) text->remove_prefix(1 + digits.size() + isCutByQuestionMark);
 }
 
+// "+01:30", "+0130", "+01" or "Z"; less than a day.
 void takeOffset(std::string_view* text, zrkapi_Datetime* value) {
-    const bool isNegative = text->starts_with('-');
-    const bool hasSign = isNegative || text->starts_with('+');
-    if (hasSign) text->remove_prefix(1);
-    int minutes = 0;
-    if (!text->starts_with('Z')) {
-        const std::optional<int> hours = hasSign ? takeNumber(text, "", 2) : std::nullopt;
-        if (!hours || *hours == unknownNumber) return;
-        minutes = *hours * 60 + std::max(takeNumber(text, ":", 2).value_or(0), 0);
+    std::string_view rest = *text;
+    const bool isNegative = rest.starts_with('-');
+    const bool hasSign = isNegative || rest.starts_with('+');
+    if (hasSign) rest.remove_prefix(1);
+    int hours = 0, minutes = 0;
+    if (rest.starts_with('Z')) {
+        rest.remove_prefix(1);
+    } else {
+        hours = takeNumber(&rest, "", 2).value_or(unknownNumber);
+        minutes = std::max(takeNumber(&rest, rest.starts_with(':') ? ":" : "", 2).value_or(0), 0);
+        if (!hasSign || hours == unknownNumber || hours >= 24 || minutes >= 60) return;
     }
+    *text = rest;
+    minutes += hours * 60;
     value->offset = static_cast<int16_t>(isNegative ? -minutes : minutes);
     value->parts |= ZRKAPI_DATETIME_OFFSET;
 }
@@ -112,7 +118,7 @@ bool HighPrecisionDatetimeUtil::isValid(const zrkapi_HighPrecisionDatetime& valu
            (!(datetime.parts & ZRKAPI_DATETIME_FRACTION) || fraction < picosecondsPerSecond);
 }
 
-zrkapi_HighPrecisionDatetime DatetimeTextUtil::parse(std::string_view text) {
+zrkapi_HighPrecisionDatetime DatetimeTextUtil::parse(std::string_view text, std::string_view* rest) {
     zrkapi_HighPrecisionDatetime value = HighPrecisionDatetimeUtil::unknown;
     zrkapi_Datetime& datetime = value.datetime;
     const auto take = [&](std::string_view separator, size_t numDigits, int part, auto* member) {
@@ -123,15 +129,23 @@ zrkapi_HighPrecisionDatetime DatetimeTextUtil::parse(std::string_view text) {
         }
         return number.has_value();
     };
+    const size_t length = text.size();
     take("", 4, ZRKAPI_DATETIME_YEAR, &datetime.year);
-    if (take("-", 2, ZRKAPI_DATETIME_MONTH, &datetime.month)) take("-", 2, ZRKAPI_DATETIME_DAY, &datetime.day);
-    if (text.starts_with('T')) text.remove_prefix(1);
-    take("", 2, ZRKAPI_DATETIME_HOURS, &datetime.hours);
-    if (take(":", 2, ZRKAPI_DATETIME_MINUTES, &datetime.minutes)) {
-        take(":", 2, ZRKAPI_DATETIME_SECONDS, &datetime.seconds);
+    const bool hasDay =
+        take("-", 2, ZRKAPI_DATETIME_MONTH, &datetime.month) && take("-", 2, ZRKAPI_DATETIME_DAY, &datetime.day);
+
+    // A time is alone, or behind its mark or a day: there is none in "20240229", nor in "2024-02-29:10:30".
+    const bool isMarked = text.starts_with('T') || (hasDay && text.starts_with(' '));
+    if (isMarked) text.remove_prefix(1);
+    if (isMarked || text.size() == length || text.starts_with('?') || (hasDay && !text.starts_with(':'))) {
+        take("", 2, ZRKAPI_DATETIME_HOURS, &datetime.hours);
+        if (take(":", 2, ZRKAPI_DATETIME_MINUTES, &datetime.minutes) &&
+            take(":", 2, ZRKAPI_DATETIME_SECONDS, &datetime.seconds)) {
+            takeFraction(&text, &value);
+        }
     }
-    takeFraction(&text, &value);
     takeOffset(&text, &datetime);
+    if (rest) *rest = text;
     return value;
 }
 

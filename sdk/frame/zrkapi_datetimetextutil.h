@@ -33,9 +33,9 @@ struct HighPrecisionDatetimeUtil {
 struct DatetimeTextUtil {
     static constexpr size_t maxLength = 64;
 
-    // Reads as much as the start of the text holds of "2013-05-07T14:03:09.250+01:30". Question marks stand for digits
-    // of a part that isn't known.
-    static zrkapi_HighPrecisionDatetime parse(std::string_view text);
+    // Reads as much as the start of the text holds of "2013-05-07T14:03:09.250+01:30", and hands out the rest. Question
+    // marks stand for digits of a part that isn't known, a blank for the T.
+    static zrkapi_HighPrecisionDatetime parse(std::string_view text, std::string_view* rest = nullptr);
 
     // The same form; returns the part of the buffer that it wrote. The members may hold anything.
     static std::string_view format(const zrkapi_HighPrecisionDatetime& value, char (&buffer)[maxLength]);

@@ -14,7 +14,7 @@ TEST(DatetimeTextUtil, readsWhatItWrites) {
         {"2024-01-15", 0x07},
         {"2024-\?\?-15", 0x05},
         {"\?\?\?\?-01-15", 0x06},
-        {"2024-01-15 10:30", 0x07, "2024-01-15"},
+        {"2024-01-15 10:30", 0x37, "2024-01-15T10:30"},
         {"2024-01-15-05:30", 0x0F},
         {"2024-01-1510:30", 0x37, "2024-01-15T10:30"},
         {"-01-15", 0x06, "\?\?\?\?-01-15"},
@@ -29,7 +29,7 @@ TEST(DatetimeTextUtil, readsWhatItWrites) {
         {"12:00:00.5?Z", 0xF8, "12:00:00.500+00:00"},
         {"12:00:00Z", 0x78, "12:00:00+00:00"},
         {"12:00:00-05:30", 0x78},
-        {"12:00:00+0530", 0x78, "12:00:00+05:00"},
+        {"12:00:00+0530", 0x78, "12:00:00+05:30"},
         {"12:00:00+?\?:30", 0x70, "12:00:00"},
         {"??+00:00", 0x08},
         {"", 0},
@@ -47,6 +47,25 @@ TEST(DatetimeTextUtil, readsWhatItWrites) {
     EXPECT_EQ(value.datetime.milliseconds, 123);
     EXPECT_EQ(value.picoseconds, 456789012u);
     EXPECT_EQ(value.datetime.offset, -330);
+}
+
+TEST(DatetimeTextUtil, readsTheTextOfEveryCombinationOfParts) {
+    for (const int16_t offset : {90, -90}) {
+        const zrkapi_HighPrecisionDatetime whole{{0xFF, 23, 59, 8, 250, 2, 29, 2024, offset}, 1'000};
+        for (int parts = 0; parts <= 0xFF; ++parts) {
+            // A western offset would stand where the month or day does.
+            const int last = parts & ~ZRKAPI_DATETIME_OFFSET;
+            if (offset < 0 && parts != last && last && last < ZRKAPI_DATETIME_DAY) continue;
+            char buffer[DatetimeTextUtil::maxLength], again[DatetimeTextUtil::maxLength];
+            const std::string_view text =
+                DatetimeTextUtil::format(HighPrecisionDatetimeUtil::keepParts(whole, parts), buffer);
+            std::string_view rest;
+            const zrkapi_HighPrecisionDatetime read = DatetimeTextUtil::parse(text, &rest);
+            EXPECT_EQ(read.datetime.parts, parts) << text;
+            EXPECT_EQ(DatetimeTextUtil::format(read, again), text);
+            EXPECT_EQ(rest, "");
+        }
+    }
 }
 
 TEST(HighPrecisionDatetimeUtil, knowsWhichDaysAndTimesThereAre) {

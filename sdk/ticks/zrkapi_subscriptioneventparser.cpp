@@ -26,8 +26,9 @@ FieldImpl* findOrMake(FieldImpl* parent, int id) {
     return position >= 0 && parent->getOrMakeElementAt(&element, position) == 0 ? element : nullptr;
 }
 
+// Decoded first, and then set: that alone would judge a peer's text as strictly as a program's.
 int setFieldValue(FieldImpl* element, Value value) {
-    if (element->datatype() == ZRKAPI_DATATYPE_ENUMERATION && !ValueConversion::decode(&value, element->definition())) {
+    if (!ValueConversion::decode(&value, element->definition()) && element->datatype() == ZRKAPI_DATATYPE_ENUMERATION) {
         ZRK_LOG_CATEGORY("SetFieldValue");
         static constexpr const char* text = "Enumeration type could not be found.";
         logPerTick(zrkLogScope, Severity::ERROR, [](LogMessage& message) { message << text; });
