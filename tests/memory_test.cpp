@@ -1,9 +1,12 @@
 // Memory may run out at any moment: a call then fails with its code, or its operation with an event. The next call
 // works, and the session ends as ever.
 #include <climits>
+#include <set>
 
 #include "kit_all.h"
+#include "network_contributions.h"
 #include "network_marketdata.h"
+#include "network_metadata.h"
 #include "network_providers.h"
 #include "network_referencedata.h"
 #include "qor_testfailingnew.h"
@@ -221,6 +224,86 @@ TEST(PublishersWithoutMemory, publish) {
         }
     }
     server.await({MessageType::SUBSCRIPTION_DATA}, numPublished);
+}
+
+// A program repeats each call that fails, and has filled the same in the end. Some of its elements have many members.
+class FillingWithoutMemory : public testing::Test {
+protected:
+    FillingWithoutMemory() {
+        apisvsch::ServiceDefinition definition = network::definitionOf("quotes");
+        for (apisvsch::SequenceType& type : definition.schema.sequenceType) {
+            if (type.name != "ContributedQuote" && type.name != "Level") continue;
+            for (size_t i = type.element.size(); i < 100; ++i) {
+                apisvsch::Element& note = type.element.emplace_back();
+                note.name = "note" + std::to_string(i);
+                note.type = "String";
+            }
+        }
+        server.subject<network::Metadata>().define(definition);
+        publisher.start();
+    }
+
+    template <class Function, class... Arguments>
+    static void call(Function function, Arguments... arguments) {
+        if (function(arguments...) != 0) {
+            EXPECT_OK(function(arguments...));
+        }
+    }
+
+    Server server;
+    Publisher publisher{Options(server.port())};
+    const std::string note = std::string(300, 'x');
+    std::set<std::string> texts;  // of what was filled
+};
+
+TEST_F(FillingWithoutMemory, requests) {
+    zrkapi_Service* const service = publisher.open(network::Contributions::NAME);
+    for (Shortage shortage; shortage.goesOn();) {
+        const Request request(service, "Quote");
+        shortage.during([&] {
+            zrkapi_Element *events = nullptr, *quote = nullptr;
+            call(zrkapi_Element_getElement, zrkapi_Request_elements(request), &events, "events", nullptr);
+            for (int i = 0; i < 3; ++i) {
+                call(zrkapi_Element_appendElement, events, &quote);
+                call(zrkapi_Element_setElementString, quote, "note99", nullptr, note.c_str());
+                call(zrkapi_Element_setElementFloat64, quote, "last", nullptr, 1.5);
+            }
+            return 0;
+        });
+        texts.insert(request.elements().text());
+    }
+    EXPECT_THAT(texts, testing::SizeIs(1));
+}
+
+TEST_F(FillingWithoutMemory, events) {
+    zrkapi_Service* const service = publisher.offer(Providers::QUOTES);
+    const Topic topics[] = {publisher.create(Providers::QUOTES + std::string("/a")),
+                            publisher.create(Providers::QUOTES + std::string("/b"))};
+    for (Shortage shortage; shortage.goesOn();) {
+        const Formatter event(service);
+        shortage.during([&] {
+            for (const Topic& topic : topics) {
+                call(zrkapi_EventFormatter_appendMessage, event, "Sample", nullptr, topic);
+                for (const char* name : {"string", "note"}) {
+                    call(zrkapi_EventFormatter_setValueString, event, name, nullptr, note.c_str());
+                }
+                call(zrkapi_EventFormatter_appendMessage, event, "Book", nullptr, topic);
+                call(zrkapi_EventFormatter_pushElement, event, "levels", nullptr);
+                for (int i = 0; i < 3; ++i) {
+                    call(zrkapi_EventFormatter_appendElement, event);
+                    call(zrkapi_EventFormatter_setValueString, event, "note99", nullptr, note.c_str());
+                    call(zrkapi_EventFormatter_popElement, event);
+                }
+                call(zrkapi_EventFormatter_popElement, event);
+            }
+            return 0;
+        });
+        EXPECT_OK(zrkapi_Event_addRef(event));
+        std::string text;
+        for (const Message& message : Event(event).messages()) text += message.text();
+        texts.insert(text);
+    }
+    EXPECT_THAT(texts, testing::SizeIs(1));
 }
 
 class SubscriptionsWithoutMemory : public testing::TestWithParam<const char*> {

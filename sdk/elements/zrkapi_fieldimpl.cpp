@@ -34,11 +34,11 @@ void FieldImpl::Elements::addPiece(size_t numSlots) {
     const size_t first = size(), usualSize = d_rows ? d_rows->usualSize() : 0;
     const size_t room = std::min(std::max({minRoom, first, usualSize}), numSlots - first);
     const size_t memorySize = sizeof(Piece) + room * sizeof(FieldImpl);
+    std::unique_ptr<PositionIndex> index(numSlots > maxSmall && !d_last ? new PositionIndex : nullptr);
     void* const memory = d_rows ? d_rows->allocate(memorySize) : ::operator new(memorySize);
     Piece* const former = d_last;
-    d_last = ::new (memory) Piece(former ? std::move(*former) : Piece());
+    d_last = ::new (memory) Piece(former ? std::move(*former) : Piece{.index = std::move(index)});
     d_last->former = former;
-    if (numSlots > maxSmall && !d_last->index) d_last->index = std::make_unique<PositionIndex>();
     d_last->first = static_cast<uint32_t>(first);
     d_last->end = static_cast<uint32_t>(first + room);
 }
@@ -368,18 +368,26 @@ int FieldImpl::store(Value&& value, size_t index) {
     return 0;
 }
 
-void FieldImpl::storeSingle(Value&& value) {
-    const auto keep = [this]<class Held>(Held& held) {
-        if constexpr (!std::is_same_v<Held, std::string>) {
-            d_content.emplace<Held>(held);
-        } else if (held.size() < sizeof ShortText::characters) {
+std::unique_ptr<std::string> FieldImpl::takeLongText(Value* value) {
+    std::string* const text = std::get_if<std::string>(value);
+    const bool isLong = text && text->size() >= sizeof ShortText::characters;
+    return isLong ? std::make_unique<std::string>(std::move(*text)) : nullptr;
+}
+
+void FieldImpl::storeSingle(const Value& value, std::unique_ptr<std::string> longText) {
+    const auto keep = [this]<class Held>(const Held& held) {
+        if constexpr (std::is_same_v<Held, std::string>) {
             ShortText& text = d_content.emplace<ShortText>();
             text.length = static_cast<uint8_t>(held.copy(text.characters, held.size()));
         } else {
-            d_content = std::make_unique<std::string>(std::move(held));
+            d_content.emplace<Held>(held);
         }
     };
-    std::visit(keep, value);
+    if (longText) {
+        d_content = std::move(longText);
+    } else {
+        std::visit(keep, value);
+    }
 }
 
 int FieldImpl::refuseSecondValue(const SchemaFieldDefImpl& parent, const SchemaFieldDefImpl& member) {
@@ -400,7 +408,9 @@ int FieldImpl::setElement(Name name, Value value, bool overwrite) {
     if (!overwrite && (existing || (isChoice() && !isNull()))) return refuseSecondValue(d_definition, member);
     if (existing) return existing->store(std::move(value), 0);
     if (member.isArray()) return refuseToStore(member, 0, 0);
-    (isChoice() ? selectAt(position) : makeAt(position))->storeSingle(std::move(value));
+    // Where memory runs out, there is no element rather than one without its value.
+    std::unique_ptr<std::string> longText = takeLongText(&value);
+    (isChoice() ? selectAt(position) : makeAt(position))->storeSingle(value, std::move(longText));
     return 0;
 }
 

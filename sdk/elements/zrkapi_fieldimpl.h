@@ -73,6 +73,7 @@ public:
     [[nodiscard]] int setChoice(FieldImpl** result, Name name);
     // Of arrays of sequences or choices. The moved ones come to the end, and the other array is empty then.
     [[nodiscard]] int appendElement(FieldImpl** result);
+    void removeLastElement() { fillable<Rows>().removeLast(); }
     [[nodiscard]] int moveValuesFrom(FieldImpl* other);
 
     // Takes the values of an element of the same definition, and copies of all elements within it, in place of its own.
@@ -183,7 +184,11 @@ private:
     template <class Kept, class Number>
     int getKept(Number* result, size_t index) const;
     int store(Value&& value, size_t index);
-    void storeSingle(Value&& value);
+    void storeSingle(Value&& value) { storeSingle(value, takeLongText(&value)); }
+
+    // All that storing a single value needs memory for: a text that doesn't lie in the element, else null.
+    static std::unique_ptr<std::string> takeLongText(Value* value);
+    void storeSingle(const Value& value, std::unique_ptr<std::string> longText);
 
     SchemaFieldDefImpl& d_definition;
     // Responses consist of many thousands of elements: so none of these takes more than 16 bytes. Those that a Value

@@ -173,9 +173,14 @@ int ContributionPublishEvent::appendMessage(PublishMessageInfo** result, zrkapi_
     FieldImpl *events = nullptr, *entry = nullptr;
     if (int rc = request->elements().getOrMakeElement(&events, s_events)) return rc;
     if (int rc = events->appendElement(&entry)) return rc;
-    if (entry->definition().type->findPosition(s_topic) >= 0) (void)entry->setElement(s_topic, topicString);
-    d_request = request;
-    *result = &d_messages.add<PublishMessageInfoGeneric>(std::shared_ptr<FieldImpl>(request, entry));
+    try {
+        if (entry->definition().type->findPosition(s_topic) >= 0) (void)entry->setElement(s_topic, topicString);
+        *result = &d_messages.add<PublishMessageInfoGeneric>(std::shared_ptr<FieldImpl>(request, entry));
+    } catch (...) {
+        events->removeLastElement();  // else an empty one would be sent
+        throw;
+    }
+    d_request = std::move(request);
     return 0;
 }
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "qor_testfailingnew.h"
 #include "zrkapi_outresponseeventimpl.h"
 #include "zrkapi_recapcorrelationidutil.h"
 #include "zrkapi_testpublisher.h"
@@ -172,6 +173,21 @@ TEST_F(PublishEvent, gathersContributionsOfOneTypeInARequest) {
     const TestEvent withoutTopic(service);
     ASSERT_EQ(append(withoutTopic, "Levels"), 0);
     EXPECT_THAT(withoutTopic.read(), ElementsAre("events = { }"));
+}
+
+TEST_F(PublishEvent, hasOneContributionHoweverOftenMemoryRanOut) {
+    service = makeTestService("//test/contrib");
+    topic = makeTestTopic(service);
+    const TestEvent event(service);
+    ASSERT_EQ(append(event, "Books"), 0);
+    int numFailures = 0;
+    for (int code = -1; code != 0 && numFailures < 100; ++numFailures) {
+        const qor::FailingNew failing(numFailures + 1);
+        code = append(event, "Books");
+    }
+    EXPECT_GT(numFailures, 1);
+    const auto copy = static_cast<ContributionPublishEvent&>(*event.event).copyRequest();
+    EXPECT_EQ(ContributionPublishEvent::eventsElement(*copy).numValues(), 2u);
 }
 
 TEST_F(ResponseEvent, changesItsMessageAndOperationTogether) {

@@ -30,18 +30,22 @@ int PublishMessageInfoGeneric::appendValue(Value value) {
     return noteChange(top().setValue(std::move(value), ZRKAPI_ELEMENT_INDEX_END));
 }
 
-int PublishMessageInfoGeneric::pushElement(Name name) {
+// Calls make(&element) once the stack has room for it: an element that is made can't be taken back.
+template <class Make>
+int PublishMessageInfoGeneric::push(Make make) {
+    d_stack.reserve(d_stack.size() + 1);
     FieldImpl* element = nullptr;
-    if (int rc = makeElement(&element, name)) return rc;
+    if (int rc = make(&element)) return rc;
     d_stack.push_back(element);
     return 0;
 }
 
+int PublishMessageInfoGeneric::pushElement(Name name) {
+    return push([&](FieldImpl** element) { return makeElement(element, name); });
+}
+
 int PublishMessageInfoGeneric::appendElement() {
-    FieldImpl* element = nullptr;
-    if (int rc = noteChange(top().appendElement(&element))) return rc;
-    d_stack.push_back(element);
-    return 0;
+    return push([&](FieldImpl** element) { return noteChange(top().appendElement(element)); });
 }
 
 int PublishMessageInfoGeneric::popElement() {

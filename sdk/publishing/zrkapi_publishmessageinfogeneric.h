@@ -31,6 +31,8 @@ public:
 
 private:
     FieldImpl& top() const { return d_stack.empty() ? *d_root : *d_stack.back(); }
+    template <class Make>
+    int push(Make make);
     int makeElement(FieldImpl** result, Name name);
     int noteChange(int rc);
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdlib>
+#include <cstring>
 #include <new>
 
 namespace Tarnwell::qor {
@@ -24,8 +25,10 @@ private:
 
 }  // namespace Tarnwell::qor
 
+// The memory isn't empty, as it seldom is in a program that has run for long.
 void* operator new(size_t size, const std::nothrow_t&) noexcept {
-    return Tarnwell::qor::FailingNew::isNext() ? nullptr : std::malloc(size ? size : 1);
+    void* const memory = Tarnwell::qor::FailingNew::isNext() ? nullptr : std::malloc(size ? size : 1);
+    return memory ? std::memset(memory, 0x55, size) : nullptr;
 }
 void* operator new(size_t size) {
     void* const memory = operator new(size, std::nothrow);
