@@ -46,7 +46,7 @@ void takeFraction(std::string_view* text, zrkapi_HighPrecisionDatetime* value) {
     if (!digits.empty() || isCutByQuestionMark) text->remove_prefix(1 + digits.size() + isCutByQuestionMark);
 }
 
-// "+01:30", "+0130", "+01" or "Z"; less than a day.
+// "+01:30", "+0130", "+01" or "Z"; less than a day. Behind a day or an hour alone, "-15" isn't one, but "-15:00" is.
 void takeOffset(std::string_view* text, zrkapi_Datetime* value) {
     std::string_view rest = *text;
     const bool isNegative = rest.starts_with('-');
@@ -57,8 +57,10 @@ void takeOffset(std::string_view* text, zrkapi_Datetime* value) {
         rest.remove_prefix(1);
     } else {
         hours = takeNumber(&rest, "", 2).value_or(unknownNumber);
-        minutes = std::max(takeNumber(&rest, rest.starts_with(':') ? ":" : "", 2).value_or(0), 0);
+        const bool hasColon = rest.starts_with(':');
+        minutes = std::max(takeNumber(&rest, hasColon ? ":" : "", 2).value_or(0), 0);
         if (!hasSign || hours == unknownNumber || hours >= 24 || minutes >= 60) return;
+        if (isNegative && !hasColon && !(value->parts & ZRKAPI_DATETIME_MINUTES)) return;
     }
     *text = rest;
     minutes += hours * 60;
