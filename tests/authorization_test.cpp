@@ -283,6 +283,34 @@ TEST(SharedIdentities, stayAuthorizedWhileAnotherSessionHasThem) {
     EXPECT_EQ(zrkapi_Identity_isAuthorized(identity, first.service), 0);
 }
 
+TEST(Subscriptions, leaveNoStreamOpenWhoseAnswerComesWhenTheirIdentityHasGone) {
+    for (const bool isRouted : {false, true}) {
+        network::Settings settings;
+        if (isRouted) settings.instanceId = "only";
+        Server server(settings);
+        Client client({&server});
+        client.session.open(network::MarketData::NAME);
+        const Filter opening{isRouted ? MessageType::OPEN_REQUEST : MessageType::SUBSCRIPTION_REQUEST};
+        for (const bool isRevoked : {true, false}) {
+            const Identity identity;
+            ASSERT_OK(client.authorize(client.requestFor(Authorization::V2, 1001), identity, 1));
+            client.session.await("AuthorizationSuccess");
+            server.hold(opening);
+            ASSERT_OK(client.session.subscribe({{network::MarketData::topic("ALDR"), 2}}, "", identity));
+            server.await(opening);
+            if (isRevoked) {
+                of(server).revoke("ann");
+                client.session.await("AuthorizationRevoked");
+            } else {
+                ASSERT_OK(client.session.cancel(1));
+            }
+            server.release();
+            server.subject<network::Streams>().awaitStreams(0);
+            server.forgetPackets();
+        }
+    }
+}
+
 TEST(RoutedSubscriptions, waitForTheirIdentityToBeAuthorizedOnTheirServer) {
     network::Settings settings;
     settings.instanceId = "only";

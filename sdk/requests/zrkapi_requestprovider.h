@@ -27,6 +27,7 @@ struct RequestSettings {
     bool retryOnFailover = false;  // without a connection, or when that is lost, it waits for the next one
     std::optional<ConnectionContext> connection = std::nullopt;  // else the view's
     qors::TimeInterval timeout = {};                             // 0: none
+    bool outlivesAuthorization = false;                          // its answer may bring what the caller has to close
 };
 
 // Any thread may call it. send, cancelRequest, failover and identityForServiceCode never wait and never call back, so
@@ -62,7 +63,8 @@ public:
     virtual std::optional<Ref<UserHandleImpl>> identityForServiceCode(unsigned serviceCode) const = 0;
 
     // These two end requests, with AUTH_FAILURE and IO_ERROR, and call their callbacks: the caller holds no lock that
-    // these take. stop returns when no callback runs on another thread.
+    // these take. The first spares those that outlive the authorization. stop returns when no callback runs on another
+    // thread.
     virtual void cancelRequestsForIdentity(const UserHandleImpl& identity) = 0;
     virtual void stop() = 0;
 };

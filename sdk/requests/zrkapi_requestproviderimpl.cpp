@@ -61,6 +61,7 @@ struct RequestProviderImpl::Request {
     ResponseCallback callback;
     Ref<UserHandleImpl> identity;
     bool retriesOnFailover = false;
+    bool outlivesAuthorization = false;
     unsigned serviceCode = 0;  // of the first part
     std::string featureUsage;
     uint64_t number = 0;  // in the order of sending; the key of its timers
@@ -158,6 +159,7 @@ int RequestProviderImpl::send(std::span<const RequestPart> parts, const OwnedCor
     request->callback = std::move(callback);
     request->identity = settings.identity;
     request->retriesOnFailover = settings.retryOnFailover;
+    request->outlivesAuthorization = settings.outlivesAuthorization;
     request->parts.resize(parts.size());
     if (!parts.empty()) {
         const MessageProlog& header = parts.front().header;
@@ -520,8 +522,9 @@ void RequestProviderImpl::cancelRequest(const OwnedCorrelationId& id) {
 void RequestProviderImpl::cancelRequestsForIdentity(const UserHandleImpl& identity) {
     std::vector<RequestPtr> requests;
     LockGuard guard(d_mutex);
-    requests = findInSendOrder(
-        [&](const Request& request) { return !request.hasEnded && request.identity.get() == &identity; });
+    requests = findInSendOrder([&](const Request& request) {
+        return !request.hasEnded && !request.outlivesAuthorization && request.identity.get() == &identity;
+    });
     for (const RequestPtr& request : requests) {
         for (const Part& part : request->parts) {
             if (part.state != Part::SENT) continue;

@@ -83,7 +83,9 @@ public:
     }
     void cancelRequestsForIdentity(const UserHandleImpl& identity) override {
         for (const size_t number : open()) {
-            if (sent(number).settings.identity.get() == &identity) answer(number, RequestResult::AUTH_FAILURE);
+            const RequestSettings& settings = sent(number).settings;
+            if (settings.identity.get() != &identity || settings.outlivesAuthorization) continue;
+            answer(number, RequestResult::AUTH_FAILURE);
         }
     }
     void stop() override {

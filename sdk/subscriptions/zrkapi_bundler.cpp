@@ -23,8 +23,9 @@ struct Bundler::Sender {
                 return message.isEncoded && RequestContentUtil::addFeatureUsage(&packet->header, key.featureUsage);
             };
             // It refuses only when the session has stopped.
-            (void)RequestContentUtil::send(provider.get(), make, message.responseCallback,
-                                           {.identity = key.identity, .connection = key.connection});
+            (void)RequestContentUtil::send(
+                provider.get(), make, message.responseCallback,
+                {.identity = key.identity, .connection = key.connection, .outlivesAuthorization = true});
         }
     }
 
