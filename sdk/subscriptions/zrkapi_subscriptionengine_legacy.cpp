@@ -59,8 +59,8 @@ void SubscriptionEngine::applySubscriptionResult(const Request& request, const a
     }
 
     const DataSetPtr dataSet = makeDataSet(subscription.get(), result.uts, connection);
+    if (!subscription->dataSets.empty()) dataSet->dataSetId = subscription->dataSets.front()->dataSetId;
     const bool hasMoved = subscription->state == SubscriptionInfo::SUBSCRIBED;
-    if (hasMoved) dataSet->dataSetId = subscription->dataSets.front()->dataSetId;
     if (isDown) deactivateDataSets(*subscription, subscription->dataSets, FAILOVER);  // if it moved without a word
     retire(std::exchange(subscription->dataSets, {}));
     takeIntoUse(dataSet);

@@ -303,6 +303,16 @@ TEST_F(RoutedRoad, SubscriptionsTakeTheLegacyRoadWhereOnlyServersWithoutANameAre
                 "1 Deactivated s1", "1 Activated s3");
 }
 
+TEST_F(RoutedRoad, ASubscriptionWithoutStreamsTakesTheLegacyRoadLikeOthers) {
+    lose(1), servers[1].hasName = false, connect(1);
+    start();
+    reresolve(0, 1), resubscribe(1, "A", 7);
+    answerRequest(provider->numSent() - 1, {.routers = Routers{}});
+    EXPECT_TOLD("1 Started r7", "1 Deactivated s1");
+    lose(0), answerAll();
+    EXPECT_TOLD("1 Activated s2");
+}
+
 TEST_F(RoutedRoad, AServiceThatComesBackKeepsItsStreamsAndTheyCanMoveAgain) {
     start();
     setService(0, false), answer({.routers = Routers{"b"}}), setService(0, true), answer();

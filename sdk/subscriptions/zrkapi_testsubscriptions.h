@@ -486,7 +486,7 @@ private:
         }
         for (const std::string& stream : type == "Started" ? field("streamIds") : field("streams", "id")) {
             line += " s" + std::to_string(d_streamNumbers.emplace(stream, d_streamNumbers.size() + 1).first->second);
-            if (type == "Activated") book.activeStreams.insert(stream);
+            if (type == "Activated") book.activeStreams.insert(stream), book.isResolvedToNothing = false;
             if (type == "Deactivated" && !book.activeStreams.erase(stream)) fault("deactivated twice", id);
         }
 
