@@ -411,6 +411,26 @@ TEST(Authorizations, leaveNothingBehind) {
     EXPECT_EQ(ids.numCopiesAlive(), 0);
 }
 
+TEST(Authorizations, logTheUserOutWhoseCancelMeetsTheAnswerAndNotHisNextLogin) {
+    Server server;
+    Client client({&server});
+    const Identity identity;
+    const Request request = client.requestFor(Authorization::V2, 1001);
+    for (int i = 0; i < 300; ++i) {
+        ASSERT_OK(client.authorize(request, identity, 1));
+        of(server).awaitGrants(1);
+        ASSERT_OK(client.session.cancel(1));
+        if (i % 2) {
+            Queue queue;
+            ASSERT_OK(client.authorize(request, identity, 2, queue));
+            ASSERT_EQ(queue.next(), "AuthorizationSuccess");
+            of(server).awaitGrants(1);
+            ASSERT_OK(client.session.cancel(2));
+        }
+        of(server).awaitGrants(0);
+    }
+}
+
 TEST(Authorizations, surviveThreadsLostConnectionsAndTheStop) {
     const unsigned seed = std::random_device()();
     SCOPED_TRACE("seed " + std::to_string(seed));

@@ -175,17 +175,17 @@ void AuthorizationManager::handleAnswer(const Attempt& attempt, const Authorizat
     change([&](Authorizations& all) { all.onAnswer(attempt, answer); });
 }
 
-void AuthorizationManager::handleResponse(const Attempt& attempt, const Authorizations::BackEndRequest& request,
-                                          const AuthorizationProtocol::Response& response) {
+AuthorizationAnswer AuthorizationManager::read(const Authorizations::BackEndRequest& request,
+                                               const AuthorizationProtocol::Response& response) const {
     const AuthorizationSource& source = *request.source;
     ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << " --> response " << (source.isV2() ? "AUTHv2" : "VC"))
-                                         .addAttribute(LabelUtil::connectionContextLabel(attempt.connection))
+                                         .addAttribute(LabelUtil::connectionContextLabel(response.connection))
                                          .addAttribute(LabelUtil::requestResultLabel(response.result))
                                          .addAttribute(LabelUtil::correlationIdLabel(request.id));
-    if (!source.isV2()) return handleAnswer(attempt, d_protocol.readVc(response));
-    const AuthorizationAnswer answer = d_protocol.readV2(response);
+    if (!source.isV2()) return d_protocol.readVc(response);
+    AuthorizationAnswer answer = d_protocol.readV2(response);
     d_events.logAnswer(source, answer);
-    handleAnswer(attempt, answer);
+    return answer;
 }
 
 void AuthorizationManager::handleClones(const Attempt& attempt, const AuthorizationSource& source,
@@ -227,12 +227,17 @@ void AuthorizationManager::start(const RequestPtr& request) {
 
 void AuthorizationManager::send(const Attempt& attempt, const Ref<UserHandleImpl>& identity,
                                 const Authorizations::BackEndRequest& request) {
+    struct Login {
+        std::atomic<bool> isOpen{true};       // after that its id may be another's
+        std::atomic<bool> isAnswered{false};  // not by what comes after the attempt was abandoned
+    };
     post([=, this] {
-        const auto isOpen = std::make_shared<std::atomic<bool>>(true);  // after that its id may be another's
+        const auto login = std::make_shared<Login>();
         const auto onResponse = [=, this](RequestResult::Type result, const MessageProlog& header, const Blob& payload,
                                           int, const ConnectionContext& connection) {
-            if (result != RequestResult::PARTIAL_RESPONSE) *isOpen = false;
-            handleResponse(attempt, request, {result, header, payload, connection});
+            if (result != RequestResult::PARTIAL_RESPONSE) login->isOpen = false;
+            const AuthorizationAnswer answer = read(request, {result, header, payload, connection});
+            change([&](Authorizations& all) { login->isAnswered = all.onAnswer(attempt, answer); });
         };
         MessageProlog header = AuthorizationProtocol::makeHeader(*request.source, *identity, request.payload);
         int requestId = 0;
@@ -242,8 +247,11 @@ void AuthorizationManager::send(const Attempt& attempt, const Ref<UserHandleImpl
                 << (LogMessage() << "Failed to send request").addAttribute(LabelUtil::resultCodeLabel(rc));
             return handleAnswer(attempt, {AuthorizationAnswer::MISSING});
         }
-        d_undoings[attempt.number] = [this, isOpen, requestId, connection = attempt.connection] {
-            if (*isOpen) d_context.platformProxy->cancelRequest(requestId, connection);
+        d_undoings[attempt.number] = [=, this] {
+            if (login->isOpen && d_context.platformProxy->cancelRequest(requestId, attempt.connection) == 0) return;
+            // An answer has come that nobody reads any more. It may have logged the user in.
+            if (request.source->isV2() && !login->isAnswered)
+                logOut(*identity, attempt.connection, request.source->operation.serviceId);
         };
     });
 }
@@ -296,13 +304,16 @@ void AuthorizationManager::abandon(uint64_t attemptNumber) {
     });
 }
 
-// Nobody answers it: as a request it would keep its place among the pending ones for ever.
 void AuthorizationManager::sendNodeStatus(const Ref<UserHandleImpl>& identity, const ConnectionContext& connection,
                                           int serviceCode) {
-    post([=, this] {
-        const std::optional<RequestPart> packet = d_protocol.makeNodeStatus(*identity, serviceCode);
-        if (packet) (void)d_context.platformProxy->sendMessageAsync(packet->header, packet->payload, connection);
-    });
+    post([=, this] { logOut(*identity, connection, serviceCode); });
+}
+
+// Nobody answers it: as a request it would keep its place among the pending ones for ever.
+void AuthorizationManager::logOut(const UserHandleImpl& identity, const ConnectionContext& connection,
+                                  int serviceCode) const {
+    const std::optional<RequestPart> packet = d_protocol.makeNodeStatus(identity, serviceCode);
+    if (packet) (void)d_context.platformProxy->sendMessageAsync(packet->header, packet->payload, connection);
 }
 
 void AuthorizationManager::endUsesOf(const Ref<UserHandleImpl>& identity) {

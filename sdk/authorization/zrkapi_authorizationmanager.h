@@ -65,8 +65,9 @@ private:
     void forget(const RequestPtr& request) EXCLUDES(d_mutex);
     Job takeOnReady(const ConnectionContext& connection);
     void handleAnswer(const Attempt& attempt, const AuthorizationAnswer& answer);
-    void handleResponse(const Attempt& attempt, const Authorizations::BackEndRequest& request,
-                        const AuthorizationProtocol::Response& response);
+    AuthorizationAnswer read(const Authorizations::BackEndRequest& request,
+                             const AuthorizationProtocol::Response& response) const;
+    void logOut(const UserHandleImpl& identity, const ConnectionContext& connection, int serviceCode) const;
     void handleClones(const Attempt& attempt, const AuthorizationSource& source, const zrkapi_CorrelationId& cloneId,
                       const DetailedResult* failure, std::span<const std::string> tokens);
 

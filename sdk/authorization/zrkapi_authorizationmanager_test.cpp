@@ -470,6 +470,23 @@ TEST_F(Authorization, tellsACancelledRequestNothingThatWasOnItsWay) {
     EXPECT_EQ(context.correlationRegistry->size(), 1u);
 }
 
+TEST_F(Authorization, logsOutWhoseAnswerHasComeUnreadBeforeHeLogsInAgain) {
+    authorize(1, "V2");
+    std::promise<void> mayGoOn;
+    ASSERT_EQ(context.internalDispatcher->enqueueOnDispatchQueue([&] { mayGoOn.get_future().wait(); }), 0);
+    cancel(1);
+    proxy.answer(0, FINAL_RESPONSE, headerOf(1228), qenbb::BlobUtil::copyOf(v2Answer(0)));
+    ASSERT_EQ(proxy.cancelRequest(proxy.sent(1).requestId, b), 0);  // as if its answer were just being handed over
+    ASSERT_EQ(send(1, RequestImpl(service, *service->findOperation("V2")), identity), 0);
+    mayGoOn.set_value();
+    settle();
+    std::vector<std::pair<int, ConnectionContext>> packets;
+    for (size_t number = 2; number < proxy.numSent(); ++number) {
+        packets.emplace_back(proxy.sent(number).header.messageType(), proxy.sent(number).connection);
+    }
+    EXPECT_THAT(packets, ElementsAre(std::pair(1236, a), std::pair(1236, b), std::pair(1227, a), std::pair(1227, b)));
+}
+
 TEST(StoppedAuthorization, callsNobody) {
     TestAuthorization test;
     const auto queue = make<EventQueueImpl>();

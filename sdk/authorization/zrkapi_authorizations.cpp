@@ -201,53 +201,58 @@ void Authorizations::leaveUnready(const Authorization& authorization, const Conn
 
 // ---- Answers
 
-void Authorizations::onAnswer(const Attempt& attempt, const Answer& answer) {
+bool Authorizations::onAnswer(const Attempt& attempt, const Answer& answer) {
     Authorization* authorization = nullptr;
     Exchange* const exchange = findExchange(attempt, &authorization);
     if (attempt.asksPermissions && (!exchange || attempt.number != exchange->permissionAttempt)) {
         ZRK_LOG_TO(d_category, WARN) << "Received an unexpected permission response, ignored.";
-        return;
+        return false;
     }
     if (!exchange) {
         ZRK_LOG_TO(d_category, INFO) << on(attempt.connection, LogMessage()
                                                                    << " --> response on non-existing authorization");
-        return;
+        return false;
     }
     if (!attempt.asksPermissions && attempt.number != exchange->authorizationAttempt) {
         ZRK_LOG_TO(d_category, WARN) << on(
             attempt.connection, LogMessage() << "Authorization response was not expected for this request ID");
-        return;
+        return false;
     }
+    apply(*authorization, *exchange, answer, attempt.asksPermissions);
+    return true;
+}
+
+void Authorizations::apply(Authorization& authorization, Exchange& exchange, const Answer& answer,
+                           bool isOfPermissions) {
     // A request that has had a partial answer stays open, and may hear more.
-    const bool isAwaited =
-        exchange->phase == (attempt.asksPermissions ? Exchange::ASKING_PERMISSIONS : Exchange::AUTHORIZING);
+    const bool isAwaited = exchange.phase == (isOfPermissions ? Exchange::ASKING_PERMISSIONS : Exchange::AUTHORIZING);
 
     switch (answer.kind) {
         case Answer::GRANTED:
-            return succeed(*authorization, *exchange, answer);
+            return succeed(authorization, exchange, answer);
         case Answer::OPENED:
-            authorization->identity->setAuthorization(attempt.connection, *answer.header);
-            exchange->answer = answer.payload;
-            exchange->phase = Exchange::ASKING_PERMISSIONS;
-            exchange->numRetries = 0;
-            return sendCurrent(*authorization, *exchange);
+            authorization.identity->setAuthorization(exchange.connection, *answer.header);
+            exchange.answer = answer.payload;
+            exchange.phase = Exchange::ASKING_PERMISSIONS;
+            exchange.numRetries = 0;
+            return sendCurrent(authorization, exchange);
         case Answer::FAILED:
-            if (answer.failure.kind == AuthorizationFailure::REFUSED && exchange->source->isV2()) {
+            if (answer.failure.kind == AuthorizationFailure::REFUSED && exchange.source->isV2()) {
                 ZRK_LOG_TO(d_category, DEBUG)
-                    << about(*exchange, "Authorization request  failed for user request  on connection ");
+                    << about(exchange, "Authorization request  failed for user request  on connection ");
             }
-            if (!attempt.asksPermissions) logVcFailure(*exchange);
-            return fail(*authorization, *exchange, answer.failure);
+            if (!isOfPermissions) logVcFailure(exchange);
+            return fail(authorization, exchange, answer.failure);
         case Answer::MISSING:
-            if (exchange->phase != Exchange::DONE) return retryOrFail(*authorization, *exchange, false);
+            if (exchange.phase != Exchange::DONE) return retryOrFail(authorization, exchange, false);
             ZRK_LOG_TO(d_category, INFO) << "Error processing: " << NO_ANSWER << "  -- no retry set";
-            if (!attempt.asksPermissions) logVcFailure(*exchange);
-            return fail(*authorization, *exchange, {.message = std::string(NO_ANSWER) + ' '});
+            if (!isOfPermissions) logVcFailure(exchange);
+            return fail(authorization, exchange, {.message = std::string(NO_ANSWER) + ' '});
         case Answer::LOST:
-            if (isAwaited) retryOrFail(*authorization, *exchange, true);
+            if (isAwaited) retryOrFail(authorization, exchange, true);
             return;
         case Answer::UNKNOWN:
-            if (isAwaited) fail(*authorization, *exchange, answer.failure);
+            if (isAwaited) fail(authorization, exchange, answer.failure);
             return;
         case Answer::IRRELEVANT:
             return;

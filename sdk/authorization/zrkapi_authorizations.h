@@ -97,10 +97,10 @@ public:
     [[nodiscard]] bool connectionUp(const ConnectionContext& connection);
     void connectionDown(const ConnectionContext& connection);
 
-    void onAnswer(const Attempt& attempt, const AuthorizationAnswer& answer);
     void onWaitEnded(const Attempt& attempt);
 
-    // False where nobody awaits them any more.
+    // These are false where nobody awaits them any more.
+    bool onAnswer(const Attempt& attempt, const AuthorizationAnswer& answer);
     bool onTokens(const Attempt& attempt, std::vector<qenbb::Blob> payloads);
     bool onNoTokens(const Attempt& attempt, int code, const std::string& description);
 
@@ -157,6 +157,8 @@ private:
     void sendOnAll(Authorization& authorization, size_t count);
     void sendCurrent(Authorization& authorization, Exchange& exchange);
 
+    void apply(Authorization& authorization, Exchange& exchange, const AuthorizationAnswer& answer,
+               bool isOfPermissions);
     void retryOrFail(Authorization& authorization, Exchange& exchange, bool isLost);
     void logVcFailure(const BackEndRequest& request) const;
     void succeed(Authorization& authorization, Exchange& exchange, const AuthorizationAnswer& answer);

@@ -105,9 +105,9 @@ private:
         }
         const apimsg::MessageProlog header = TestAuthorization::headerOf(0);
         if (!isKind)
-            return d_machine.onAnswer(call.attempt,
-                                      {std::array{Answer::FAILED, Answer::MISSING, Answer::LOST}[draw(3)]});
-        if (call.kind == Call::VC) return d_machine.onAnswer(call.attempt, {Answer::OPENED, &header});
+            return (void)d_machine.onAnswer(call.attempt,
+                                            {std::array{Answer::FAILED, Answer::MISSING, Answer::LOST}[draw(3)]});
+        if (call.kind == Call::VC) return (void)d_machine.onAnswer(call.attempt, {Answer::OPENED, &header});
         if (call.isLive) d_awaited[call.attempt.identityNumber].erase(call.attempt.connection);
         d_machine.onAnswer(call.attempt, {Answer::GRANTED, call.kind == Call::V2 ? &header : nullptr});
     }
