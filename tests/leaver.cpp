@@ -1,8 +1,10 @@
 // A program that leaves without ending its sessions, while a provider publishes and a consumer gets ticks:
 //
-//     leaver LIBRARY WAY PORT [CREDENTIALS PASSWORD TRUSTED]
+//     leaver LIBRARY WAY PORT [CREDENTIALS PASSWORD TRUSTED [openssl]]
 //
-// WAY is return, dlclose, or where exit is called: main, thread, handler or manager. It loads the library itself.
+// WAY is return, dlclose, or where exit is called: main, thread, handler or manager. With global there is only the
+// provider: once it has a subscriber main returns, and then it publishes 100 ticks and ends its session. The program
+// loads the library itself. With openssl it has used OpenSSL before, which is then cleaned up when it exits.
 #include <dlfcn.h>
 #include <unistd.h>
 #include <zrkapi.h>
@@ -88,18 +90,29 @@ void startConsumer(zrkapi_SessionOptions* options) {
     API(SubscriptionList_destroy)(list);
 }
 
-void publishForEver() {
-    for (;; std::this_thread::sleep_for(std::chrono::microseconds(50))) {
-        zrkapi_Event* event = nullptr;
-        require(API(Service_createPublishEvent)(API(Topic_service)(s_topic), &event));
-        zrkapi_EventFormatter* const formatter = API(EventFormatter_create)(event);
-        API(EventFormatter_appendMessage)(formatter, "Quote", nullptr, s_topic);
-        API(EventFormatter_setValueFloat64)(formatter, "bid", nullptr, 41.25);
-        API(EventFormatter_destroy)(formatter);
-        API(ProviderSession_publish)(s_provider, event);
-        API(Event_release)(event);
-    }
+void publish() {
+    zrkapi_Event* event = nullptr;
+    require(API(Service_createPublishEvent)(API(Topic_service)(s_topic), &event));
+    zrkapi_EventFormatter* const formatter = API(EventFormatter_create)(event);
+    API(EventFormatter_appendMessage)(formatter, "Quote", nullptr, s_topic);
+    API(EventFormatter_setValueFloat64)(formatter, "bid", nullptr, 41.25);
+    API(EventFormatter_destroy)(formatter);
+    API(ProviderSession_publish)(s_provider, event);
+    API(Event_release)(event);
 }
+
+void publishForEver() {
+    for (;; std::this_thread::sleep_for(std::chrono::microseconds(50))) publish();
+}
+
+// What a global object does that has a session.
+const struct Global {
+    ~Global() {
+        if (s_way != "global") return;
+        for (int i = 0; i < 100; ++i) publish();
+        API(ProviderSession_destroy)(s_provider);
+    }
+} s_global;
 
 // The events of these requests go nowhere, so the library's own threads give their ids back.
 void askForTokensForEver() {
@@ -119,7 +132,7 @@ void askForTokensForEver() {
 
 }  // namespace
 
-// Once the process exits, the library no longer calls its TLS library, not even to free a connection that ends then.
+// Once OpenSSL is cleaned up, the library no longer calls it, not even to free a connection that ends then.
 extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() { return "detect_leaks=0"; }
 
 int main(int argc, char** argv) {
@@ -129,12 +142,17 @@ int main(int argc, char** argv) {
     API(SessionOptions_setServerPort)(options, static_cast<unsigned short>(std::atoi(argv[3])));
     API(SessionOptions_setConnectTimeout)(options, 60'000);
     API(SessionOptions_setAuthenticationOptions)(options, "AuthenticationMode=APPLICATION_ONLY;ApplicationName=desk");
+    if (argc > 7) reinterpret_cast<int (*)(uint64_t, void*)>(dlsym(s_library, "OPENSSL_init_ssl"))(0, nullptr);
     if (argc > 6) {
         zrkapi_TlsOptions* const tls = API(TlsOptions_createFromFiles)(argv[4], argv[5], argv[6]);
         API(SessionOptions_setTlsOptions)(options, tls);
         API(TlsOptions_destroy)(tls);
     }
     startProvider(options);
+    if (s_way == "global") {
+        while (!API(Topic_isActive)(s_topic)) usleep(200);
+        return 0;
+    }
     startConsumer(options);
     API(SessionOptions_destroy)(options);
     std::thread(publishForEver).detach();

@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <cstdlib>
 
 namespace Tarnwell::a_ossl {
 namespace {
@@ -25,7 +24,7 @@ void refuseFurtherUses() {
 bool initialize() {
     OPENSSL_init_ssl(OPENSSL_INIT_NO_ATEXIT, nullptr);  // counts only where nobody has come first
     s_processId = getpid();
-    return std::atexit(refuseFurtherUses) == 0;  // after OpenSSL's own function, so that it runs before that
+    return OPENSSL_atexit(refuseFurtherUses) == 1;  // after OpenSSL's own functions, so that it runs before those
 }
 
 }  // namespace

@@ -16,8 +16,12 @@ TEST(Use, endsBeforeOpenSslIsCleanedUpAtExit) {
     static std::atomic<bool> isUnderWay;
     const auto exitDuringUse = [] {
         SSL_CTX_free(SSL_CTX_new(TLS_client_method()));
-        std::atexit([] {  // between ours and OpenSSL's
+        static const auto tell = [] {
             std::fprintf(stderr, "<under way: %d, allowed: %d>", int(isUnderWay), a_ossl::Context().isValid());
+        };
+        std::atexit(tell);   // as a global session's end
+        OPENSSL_atexit([] {  // between ours and OpenSSL's
+            tell();
             _exit(0);
         });
         static qormt::Latch isBegun(1);
@@ -31,5 +35,5 @@ TEST(Use, endsBeforeOpenSslIsCleanedUpAtExit) {
         isBegun.wait();
         std::exit(1);
     };
-    EXPECT_EXIT(exitDuringUse(), testing::ExitedWithCode(0), "<under way: 0, allowed: 0>");
+    EXPECT_EXIT(exitDuringUse(), testing::ExitedWithCode(0), "<under way: 1, allowed: 1><under way: 0, allowed: 0>");
 }
