@@ -1,14 +1,18 @@
 #include "a_ossl_apisslnegotiator.h"
 
+#include <gmock/gmock.h>
 #include <netinet/tcp.h>
 
 #include <future>
 #include <thread>
 
+#include "a_ossl_openssl.h"
 #include "a_ossl_testconnection.h"
 #include "apimsg_vocabulary.h"
 #include "qenbb_pooledblobbufferfactory.h"
 #include "qors_bigendian.h"
+#include "qutl_loggingadmin.h"
+#include "qutl_testobserver.h"
 
 namespace Tarnwell::a_ossl {
 namespace {
@@ -49,7 +53,7 @@ void writeByteByByte(qavso::StreamSocket* socket, const std::string& bytes) {
     for (const char byte : bytes) writeAll(socket, {&byte, 1});
 }
 
-class ApiSslNegotiators : public testing::Test {
+class ApiSslNegotiators : public qutl::LoggerManagerTest {
 protected:
     struct Outcome {
         int result;
@@ -57,6 +61,7 @@ protected:
     };
 
     ApiSslNegotiators() {
+        qutl::LoggingAdmin::setDefaultThresholdLevels(0, qutl::Severity::WARN, 0, 0);
         for (auto* factory : {&d_clients, &d_servers}) EXPECT_EQ(factory->start(), 0);
         EXPECT_EQ(d_eventManager.enable(), 0);
     }
@@ -182,6 +187,40 @@ TEST_F(ApiSslNegotiators, endWhenTheServerMisbehaves) {
     outcome = negotiate();
     d_connection.server.reset();
     EXPECT_EQ(outcome.get().result, SslNegotiator::FAILED);
+}
+
+// With TLS 1.3 the client's handshake has succeeded by then.
+TEST_F(ApiSslNegotiators, warnOfWhatTheServerSaysAgainstTheCertificate) {
+    const TestCertificates &certificates = TestCertificates::shared(), others;
+    certificates.issueExpired();
+    const std::pair<std::string, const char*> cases[] = {{certificates.path("expired.p12"), "certificate expired"},
+                                                         {others.path("client.p12"), "unknown ca"}};
+    for (const int version : {TLS1_2_VERSION, TLS1_3_VERSION}) {
+        const std::unique_ptr<SSL_CTX, Deleter<SSL_CTX_free>> context(SSL_CTX_new(TLS_server_method()));
+        SSL_CTX_set_max_proto_version(context.get(), version);
+        SSL_CTX_use_certificate_file(context.get(), certificates.path("server.pem").c_str(), SSL_FILETYPE_PEM);
+        SSL_CTX_use_PrivateKey_file(context.get(), certificates.path("server.key").c_str(), SSL_FILETYPE_PEM);
+        SSL_CTX_load_verify_file(context.get(), certificates.path("authority.pem").c_str());
+        SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT, nullptr);
+        for (const auto& [bundle, objection] : cases) {
+            SslStreamSocketFactoryConfig config = testConfig("client");
+            config.certificateBundleFile = bundle;
+            SslStreamSocketFactory clients(config, &d_eventManager);
+            ASSERT_EQ(clients.start(), 0);
+            d_socketFactory = &clients;
+            auto outcome = negotiate();
+            writeAll(d_connection.server.get(), message(PROLOG, MessageType::START_TLS));
+            const std::unique_ptr<SSL, Deleter<SSL_free>> server(SSL_new(context.get()));
+            SSL_set_fd(server.get(), d_connection.server->handle());
+            EXPECT_LE(SSL_accept(server.get()), 0);
+            ERR_clear_error();
+            d_connection.server.reset();
+            EXPECT_NE(outcome.get().result, SslNegotiator::SUCCESS);
+            EXPECT_THAT(
+                observer->takeLines(),
+                testing::Contains(testing::MatchesRegex(std::string("WARN a_ossl .*alert ") + objection + ".*")));
+        }
+    }
 }
 
 TEST_F(ApiSslNegotiators, failWithoutSocketsToEncrypt) {

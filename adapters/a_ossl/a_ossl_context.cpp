@@ -206,6 +206,21 @@ int trust(SSL_CTX* context, std::string_view data, Format format, const std::str
     return 0;
 }
 
+const char* formOf(Format format) {
+    if (format == Context::PKCS7_PEM) return "PKCS#7 PEM";
+    if (format == Context::PKCS7_DER) return "PKCS#7 DER";
+    return isPem(format) ? "PEM" : "DER";
+}
+
+int trustOrTell(SSL_CTX* context, std::string_view data, Format format, const std::string& password,
+                const std::string& source) {
+    const int result = trust(context, data, format, password);
+    if (result != 0) {
+        ZRK_LOG(ERROR) << "Failed to use trusted certificates" << source << ", expected form: " << formOf(format);
+    }
+    return logged(result);
+}
+
 int accept(SSL_CTX* context, std::string_view pemText, const std::string& password) {
     if (!context) return -1;
     const OwnedBio source = reader(pemText);
@@ -338,12 +353,13 @@ void Context::disablePeerVerification() {
 }
 
 int Context::addTrustedCertificates(std::string_view data, Format format, const std::string& password) {
-    return logged(trust(d_native.get(), data, format, password));
+    return trustOrTell(d_native.get(), data, format, password, "");
 }
 
 int Context::addTrustedCertificatesFile(const std::string& path, Format format, const std::string& password) {
     const std::optional<std::string> data = readFile(path);
-    return data ? addTrustedCertificates(*data, format, password) : failFile(-1, OPEN_FAILED, path, errno);
+    return data ? trustOrTell(d_native.get(), *data, format, password, " from '" + path + "'")
+                : failFile(-1, OPEN_FAILED, path, errno);
 }
 
 int Context::loadVerifyLocations(const char* file, const char* directory) {

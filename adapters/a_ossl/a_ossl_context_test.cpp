@@ -103,8 +103,14 @@ TEST_F(Contexts, readTrustedCertificates) {
     Context context;  // takes the same certificate more than once
     for (const auto& [file, format, result] : cases) {
         EXPECT_EQ(context.addTrustedCertificates(d_certificates.contents(file), format, ""), result) << file;
+        EXPECT_EQ(takeLog().starts_with("ERROR "), result != 0);
         EXPECT_EQ(context.addTrustedCertificatesFile(d_certificates.path(file), format, ""), result) << file;
+        EXPECT_EQ(takeLog().starts_with("ERROR "), result != 0);
     }
+    const std::string authority = d_certificates.path("authority.pem");
+    EXPECT_EQ(context.addTrustedCertificatesFile(authority, Context::PKCS7_DER, ""), -3);
+    EXPECT_THAT(takeLog(), StartsWith("ERROR SSL_ERROR Failed to use trusted certificates from '" + authority +
+                                      "', expected form: PKCS#7 DER\nINFO A_OSSL.SOCKET SSL error queue: [ "));
     const std::string_view signedWithoutContent = "\x30\x0b\x06\x09\x2a\x86\x48\x86\xf7\x0d\x01\x07\x02";
     EXPECT_EQ(context.addTrustedCertificates(signedWithoutContent, Context::PKCS7_DER, ""), -4);
     EXPECT_EQ(context.addAcceptedCa(d_certificates.contents("authority.pem")), 0);

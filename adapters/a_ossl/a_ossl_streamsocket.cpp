@@ -76,6 +76,12 @@ std::string nameOf(int code) {
     return code >= 0 && code < int{std::size(names)} ? names[code] : "SSL_ERROR=" + std::to_string(code);
 }
 
+// What the peer has against this end, such as an expired certificate.
+bool isAlert(unsigned long error) {
+    const int reason = ERR_GET_REASON(error);
+    return ERR_GET_LIB(error) == ERR_LIB_SSL && reason > SSL_AD_REASON_OFFSET && reason <= SSL_AD_REASON_OFFSET + 255;
+}
+
 std::string statisticsOf(SSL_CTX* context) {
     static constexpr struct {
         const char* label;
@@ -211,6 +217,8 @@ std::string StreamSocket::describeFailure(const char* operation, int result, int
 }
 
 void StreamSocket::reportFailure(const char* operation, int result, int code, int systemError) {
+    const int severity =
+        isAlert(ERR_peek_error()) ? std::min<int>(d_reporting.severity, qutl::Severity::WARN) : d_reporting.severity;
     const bool hasStatistics = code != SSL_ERROR_SYSCALL && operation == std::string_view("handshake");
     const std::string parts[] = {describeFailure(operation, result, code, systemError), takeErrors(),
                                  hasStatistics ? statisticsOf(d_context.d_native.get()) : ""};
@@ -220,7 +228,7 @@ void StreamSocket::reportFailure(const char* operation, int result, int code, in
         if (d_reporting.traceStream) *d_reporting.traceStream << part << std::endl;
         line += line.empty() ? part : ", " + part;
     }
-    if (d_reporting.category) ZRK_LOG_AT(*d_reporting.category, d_reporting.severity) << line;
+    if (d_reporting.category) ZRK_LOG_AT(*d_reporting.category, severity) << line;
 }
 
 int StreamSocket::handshake(const qors::TimeInterval& timeOut) {

@@ -29,7 +29,7 @@ public:
         static const qutl::CategoryScope DEFAULT_CATEGORY;
 
         const qutl::CategoryScope* category = &DEFAULT_CATEGORY;  // null: not in the log
-        int severity = qutl::Severity::INFO;
+        int severity = qutl::Severity::INFO;                      // but an alert of the peer is a warning at least
         std::ostream* traceStream = nullptr;
     };
 

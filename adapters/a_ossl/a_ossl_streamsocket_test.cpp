@@ -169,9 +169,7 @@ TEST_F(StreamSockets, goOnInClear) {
 
 TEST_F(StreamSockets, trustOnlyServersOfTheirAuthority) {
     const TestCertificates others;
-    d_certificates.run("req -new -key server.key -subj /CN=server -out expired.csr");
-    d_certificates.run("x509 -req -in expired.csr -CA authority.pem -CAkey authority.key -days -1 -out expired.pem");
-    d_certificates.bundle("expired", "expired.p12", "-inkey server.key");
+    d_certificates.issueExpired();
     const struct {
         const TestCertificates& issuer;
         const char* name;

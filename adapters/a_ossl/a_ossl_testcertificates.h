@@ -45,6 +45,12 @@ public:
             "-newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 2");
         bundle(name, name + ".p12");
     }
+    // "expired", for either usage.
+    void issueExpired() const {
+        run("req -new -key server.key -subj /CN=expired -out expired.csr");
+        run("x509 -req -in expired.csr -CA authority.pem -CAkey authority.key -days -1 -out expired.pem");
+        bundle("expired", "expired.p12", "-inkey server.key");
+    }
     void bundle(const std::string& name, const std::string& file, const std::string& options = "") const {
         run("pkcs12 -export -in " + name + ".pem -out " + file + " -passout pass:" + PASSWORD + ' ' +
             (options.empty() ? "-inkey " + name + ".key" : options));

@@ -77,7 +77,8 @@ void ApiConnector::onConnected(int status, int errorCode, int handle) {
     }
     if (!socket) {
         ZRK_LOG(WARN) << d_host.name << ": Failed to connect to " << address() << ", status=" << status << ", error "
-                      << errorCode << ' ' << d_socketConnector->statusName(errorCode);
+                      << errorCode << ' ' << d_socketConnector->statusName(errorCode)
+                      << (status == apiso::Connector::e_TIMED_OUT ? ", timed out" : "");
         return finish(TCP_FAILED);
     }
     ZRK_LOG(DEBUG) << d_host.name << ": CONNECT successful on socket " << handle << " for host " << address();

@@ -1,12 +1,14 @@
 #include "apicm_apiconnector.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <future>
 
 #include "apicm_nosslnegotiator.h"
 #include "apism_testserver.h"
 #include "qenbb_pooledblobbufferfactory.h"
+#include "qutl_loggingadmin.h"
+#include "qutl_testobserver.h"
 
 namespace Tarnwell::apicm {
 namespace {
@@ -23,7 +25,7 @@ HostConfig hostAt(int port, int negotiationTimeout = 30) {
     return host;
 }
 
-class ApiConnectors : public testing::Test {
+class ApiConnectors : public qutl::LoggerManagerTest {
 protected:
     struct Outcome {
         int result;
@@ -31,7 +33,10 @@ protected:
         apism::SessionInfo info;
     };
 
-    ApiConnectors() { EXPECT_EQ(d_eventManager.enable(), 0); }
+    ApiConnectors() {
+        qutl::LoggingAdmin::setDefaultThresholdLevels(0, qutl::Severity::WARN, 0, 0);
+        EXPECT_EQ(d_eventManager.enable(), 0);
+    }
     ~ApiConnectors() override { d_eventManager.disable(); }
 
     std::future<Outcome> create(const HostConfig& host, const qavs5::NetworkDescription& proxies = {}) {
@@ -171,6 +176,16 @@ TEST_F(ApiConnectors, letATransformerHaveTheLastWord) {
         EXPECT_EQ(outcome.result, c.expected);
         EXPECT_EQ(outcome.socket != nullptr, c.expected == Connector::SUCCESS);
     }
+}
+
+TEST_F(ApiConnectors, tellWhenNobodyAnswers) {
+    const apism::Backlog full(0);
+    const auto first = qavso::InetStreamSocketFactory().allocate();
+    ASSERT_EQ(first->connect(full.address()), 0);
+    EXPECT_EQ(connect(hostAt(full.address().port(), 1)).result, Connector::TCP_FAILED);
+    EXPECT_THAT(observer->takeLines(),
+                testing::ElementsAre(testing::MatchesRegex(
+                    "WARN .*: Failed to connect to .*, status=2, error 0 \\(\\* NA \\*\\), timed out")));
 }
 
 TEST_F(ApiConnectors, endOnceAndLeaveNothingOpen) {

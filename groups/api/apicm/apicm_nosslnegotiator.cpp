@@ -23,7 +23,7 @@ void NoSslNegotiator::onMessage(const apism::FirstMessage& message, const qenbb:
         return finish(SUCCESS, d_channel->release());
     }
     if (message.type == MessageType::START_TLS) {
-        ZRK_LOG(INFO) << "Received message " << name << " from server, but SSL is not configured.";
+        ZRK_LOG(WARN) << "Received message " << name << " from server, but SSL is not configured.";
     } else {
         ZRK_LOG(INFO) << "Unexpected message " << name << ", failing SSL negotiation.";
     }

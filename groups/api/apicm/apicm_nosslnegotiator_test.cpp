@@ -1,9 +1,11 @@
 #include "apicm_nosslnegotiator.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "apism_kavmuxsessionutil.h"
 #include "apism_testchannel.h"
+#include "qutl_loggingadmin.h"
+#include "qutl_testobserver.h"
 
 namespace Tarnwell::apicm {
 namespace {
@@ -53,8 +55,11 @@ TEST(NoSslNegotiator, asksForNoByteBehindTheShortestAlive) {
     }
 }
 
-TEST(NoSslNegotiator, refusesAllElse) {
+using LoggedNoSslNegotiator = qutl::LoggerManagerTest;
+
+TEST_F(LoggedNoSslNegotiator, refusesAllElse) {
     using std::string_literals::operator""s;
+    qutl::LoggingAdmin::setDefaultThresholdLevels(0, qutl::Severity::WARN, 0, 0);
     const std::string startTls = "\0\0\4\xb0\0\0\0\x18"s + std::string(6, '\0') + "\1"s + std::string(9, '\0');
     std::string tooShort = startTls;
     tooShort[7] = 23;
@@ -65,6 +70,9 @@ TEST(NoSslNegotiator, refusesAllElse) {
         EXPECT_EQ(attempt.result, SslNegotiator::FAILED);
         EXPECT_FALSE(attempt.hasSocket);
     }
+    EXPECT_THAT(observer->takeLines(),
+                testing::Contains("WARN NoSslNegotiator::readCallback Received message START_TLS from server, but SSL "
+                                  "is not configured."));
 }
 
 TEST(NoSslNegotiator, closesTheConnectionWhenItEnds) {
