@@ -546,6 +546,41 @@ TEST_P(BothEnds, exchangeARequestAndItsResponses) {
     EXPECT_EQ(early.await("RequestFailure").id(), 2);
 }
 
+// The socket takes only a part of the ticks, and the response waits behind them.
+TEST(ProviderSession, hasSentAllTicksAndResponsesWhenItStops) {
+    constexpr int NUM_TICKS = 10'000;
+    for (const Road road : {CONNECTOR, TLS}) {
+        SCOPED_TRACE(road);
+        Server server(serverSettings(road));
+        const Options options(server.port(), road);
+        zrkapi_SessionOptions_setMaxEventQueueSize(options, 1'000'000);
+        zrkapi_SessionOptions_setFlushPublishedEventsTimeout(options, 30'000);
+        Publisher publisher(options);
+        publisher.start();
+        zrkapi_Service* const service = publisher.offer(QUOTES);
+        const Topic topic = publisher.create(topicNamed("a"));
+        Session consumer(options);
+        consumer.start();
+        const Request request = Request(consumer.open(QUOTES), "History").set("symbol", "a");
+        ASSERT_OK(consumer.subscribe({{topicNamed("a"), 1}}));
+        consumer.await("SubscriptionStreamsActivated");
+        ASSERT_OK(consumer.send(request, 2));
+
+        const Message asked = publisher.await("HistoryRequest");
+        const Formatter ticks(service);
+        for (int i = 0; i < NUM_TICKS; ++i) ticks.message("Sample", topic).set("string", std::string(1000, 'a'));
+        ASSERT_OK(publisher.publish(ticks));
+        ASSERT_OK(zrkapi_ProviderSession_sendResponse(publisher, Formatter::response(service, idOf(asked), "History"),
+                                                      false));
+        ASSERT_OK(zrkapi_ProviderSession_stop(publisher));
+
+        std::map<std::string, int> numGot;
+        for (std::string type; type != "SubscriptionTerminated"; ++numGot[type]) type = consumer.next().type();
+        EXPECT_EQ(numGot["Sample"], NUM_TICKS);
+        EXPECT_EQ(numGot["HistoryResponse"], 1);
+    }
+}
+
 TEST(Example, publishesQuotesThroughRestartsOfTheServerAndOfThePublisher) {
     Server server;
     const std::string port = std::to_string(server.port());

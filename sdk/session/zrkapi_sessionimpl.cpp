@@ -253,13 +253,14 @@ void SessionImpl::stopTimerScheduler() {
     if (d_ownsTimerScheduler) d_timerScheduler->stop();
 }
 
+// The last packet is acknowledged after about 40 ms, which nobody tells: so it looks often.
 bool SessionImpl::flushPublishedEvents(unsigned timeoutMs) {
     const TimeInterval deadline = qors::SystemTime::nowMonotonicClock() + milliseconds(timeoutMs);
     const int numLossesBefore = d_platformProxy->numLosses();
     const auto isSending = [&] {
         return (d_isSendingHook && d_isSendingHook()) || d_platformProxy->hasPendingWrites();
     };
-    for (milliseconds pause(1); isSending(); pause = std::min(2 * pause, milliseconds(100))) {
+    for (milliseconds pause(1); isSending(); pause = std::min(2 * pause, milliseconds(8))) {
         const TimeInterval now = qors::SystemTime::nowMonotonicClock();
         if (now >= deadline) return false;
         LockGuard guard(d_mutex);

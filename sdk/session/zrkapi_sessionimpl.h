@@ -79,7 +79,7 @@ public:
 
     [[nodiscard]] int checkStarted() const;
 
-    // Whether everything that was published is written to the network, at the latest after this time.
+    // Whether everything that was published has reached the servers' systems, at the latest after this time.
     bool flushPublishedEvents(unsigned timeoutMs);
 
 private:

@@ -26,11 +26,19 @@ void ApiInterfaceImpl::setTcpNoDelay() {
 
 int ApiInterfaceImpl::writeQueueSize() const {
     const auto* const pooled = dynamic_cast<qavmt::ChannelPoolChannel*>(channel());
-    return pooled ? static_cast<int>(std::min<int64_t>(pooled->channel().writeQueueSize(), INT_MAX)) : 0;
+    if (!pooled) return 0;
+    const qavmt::Channel& output = pooled->channel();
+    const int64_t numQueued = output.writeQueueSize();  // first, as bytes go from there to the socket
+    int numUnacknowledged = 0;
+    if (d_sessionKind == TransportConfig::PROVIDER) {
+        (void)qavso::SocketImpUtil::getNumBytesUnacknowledged(&numUnacknowledged, output.socket().handle());
+    }
+    return static_cast<int>(std::min<int64_t>(numQueued + numUnacknowledged, INT_MAX));
 }
 
 ApiInterfaceImplFactory::ApiInterfaceImplFactory(const TransportConfig& config)
     : d_scheduler(config.timerScheduler.get()),
+      d_sessionKind(config.sessionKind),
       d_isKeepAliveEnabled(config.options.keepAliveEnabled),
       d_aliveCheck{.inactivityIntervalMs = config.options.defaultKeepAliveInactivityTime,
                    .aliveResponseTimeoutMs = config.options.defaultKeepAliveResponseTimeout,
@@ -73,7 +81,8 @@ apism::KeepAlive::Config ApiInterfaceImplFactory::chooseKeepAlive(const apism::S
 
 std::unique_ptr<apism::ApiSession> ApiInterfaceImplFactory::allocate(qavmt::AsyncChannel* channel,
                                                                      const apism::SessionInfo& info) {
-    return std::make_unique<ApiInterfaceImpl>(channel, info, chooseKeepAlive(info), d_scheduler, d_category);
+    return std::make_unique<ApiInterfaceImpl>(channel, info, chooseKeepAlive(info), d_scheduler, d_category,
+                                              d_sessionKind);
 }
 
 }  // namespace Tarnwell

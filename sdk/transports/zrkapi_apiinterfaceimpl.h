@@ -15,15 +15,17 @@ public:
     // The category outlives the session too.
     ApiInterfaceImpl(qavmt::AsyncChannel* channel, const apism::SessionInfo& info,
                      const apism::KeepAlive::Config& keepAlive, qenmt::TimerEventScheduler* scheduler,
-                     const qutl::CategoryHolder& category)
-        : ApiSession(channel, info, keepAlive, scheduler), d_category(category) {}
+                     const qutl::CategoryHolder& category, TransportConfig::SessionKind sessionKind)
+        : ApiSession(channel, info, keepAlive, scheduler), d_category(category), d_sessionKind(sessionKind) {}
     ~ApiInterfaceImpl() override { stop(); }
 
     // On the connection's thread. Until then packets are dropped.
     void setMessageCallback(MessageCallback callback) { d_callback = std::move(callback); }
 
     void setTcpNoDelay();
-    int writeQueueSize() const;  // in bytes; 0 for channels that don't belong to a pool
+    // In bytes; 0 for channels that don't belong to a pool. A provider's output counts until the peer's system has
+    // acknowledged it, as the connection's end throws away what is on its way.
+    int writeQueueSize() const;
 
 private:
     void handleMessage(const apimsg::MessageProlog& prolog, const qenbb::Blob& payload) override {
@@ -31,6 +33,7 @@ private:
     }
 
     const qutl::CategoryHolder& d_category;
+    const TransportConfig::SessionKind d_sessionKind;
     MessageCallback d_callback;
 };
 
@@ -49,6 +52,7 @@ private:
 
     qutl::ObjectCategory d_category;
     qenmt::TimerEventScheduler* const d_scheduler;
+    const TransportConfig::SessionKind d_sessionKind;
     const bool d_isKeepAliveEnabled;
     const apism::AliveCheckConfig d_aliveCheck;
     const apism::HeartbeatConfig d_heartbeats;

@@ -1,8 +1,10 @@
 #include "qavso_socketimputil.h"
 
 #include <fcntl.h>
+#include <linux/sockios.h>
 #include <linux/tcp.h>  // tells more than <netinet/tcp.h>, and can't stand beside it
 #include <netinet/in.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -192,6 +194,10 @@ int SocketImpUtil::getTcpProgress(TcpProgress* progress, int handle, int* errorC
     *progress = {static_cast<int64_t>(info.tcpi_bytes_acked), info.tcpi_notsent_bytes, info.tcpi_last_data_recv,
                  info.tcpi_last_ack_recv};
     return 0;
+}
+
+int SocketImpUtil::getNumBytesUnacknowledged(int* count, int handle, int* errorCode) {
+    return status(::ioctl(handle, SIOCOUTQ, count), errorCode);
 }
 
 int SocketImpUtil::socketPair(int handles[2], int type, int protocol, int* errorCode) {

@@ -64,6 +64,8 @@ struct SocketImpUtil {
     [[nodiscard]] static int getPeerAddress(IPv4Address* address, int handle, int* errorCode = nullptr);
 
     [[nodiscard]] static int getTcpProgress(TcpProgress* progress, int handle, int* errorCode = nullptr);
+    // What has been written and the peer's system hasn't acknowledged. Closing with a reset throws that away.
+    [[nodiscard]] static int getNumBytesUnacknowledged(int* count, int handle, int* errorCode = nullptr);
 
     // Two sockets connected over the loopback interface, streams or datagrams; -1 for other types.
     [[nodiscard]] static int socketPair(int handles[2], int type, int protocol = 0, int* errorCode = nullptr);
