@@ -10,38 +10,50 @@ namespace {
 using network::Authorization;
 using network::Contributions;
 
-TEST(Contributing, sendsAllThatItTakesInOrderUnderTheServicesIdentityBeforeAFlushOrAStopReturns) {
-    Server server;
-    server.serve(Authorization::permissionRequests(), [](const Packet& packet) {
-        apips_permsvc::Response response;
-        response.make<apips_permsvc::Response::permissionResponse>().permissions.emplace_back().publishServices = {
-            Contributions::QUOTE_CODE};
-        packet.answer(MessageType::RESPONSE, response);
-    });
-    Options options(server.port());
-    zrkapi_SessionOptions_setMaxPendingRequests(options, 2);
-    ASSERT_OK(zrkapi_SessionOptions_setFlushPublishedEventsTimeout(options, 30'000));
-    Publisher publisher(options);
-    publisher.start();
+const std::string TOPIC = Contributions::NAME + std::string("/a");
 
-    const std::shared_ptr<zrkapi_Identity> ann(zrkapi_AbstractSession_createIdentity(publisher.abstract()),
-                                               zrkapi_Identity_release);
-    zrkapi_Request* request = nullptr;
-    ASSERT_OK(
-        zrkapi_Service_createAuthorizationRequest(publisher.open(Authorization::NAME), &request, Authorization::VC));
-    Id id = 1;
-    ASSERT_OK(zrkapi_AbstractSession_sendAuthorizationRequest(
-        publisher.abstract(), Request(request).set("uuid", "1001").set("ipAddress", "10.0.0.1"), ann.get(), &id,
-        nullptr, nullptr, 0));
-    publisher.await("AuthorizationSuccess");
-    zrkapi_Service* const service = publisher.offer(Contributions::NAME, ann.get());
-    const std::string name = Contributions::NAME + std::string("/a");
-    const Topic topic = publisher.create(name);
+struct Contributing : testing::Test {
+    Contributing() {
+        server.serve(Authorization::permissionRequests(), [](const Packet& packet) {
+            apips_permsvc::Response response;
+            response.make<apips_permsvc::Response::permissionResponse>().permissions.emplace_back().publishServices = {
+                Contributions::QUOTE_CODE};
+            packet.answer(MessageType::RESPONSE, response);
+        });
+        zrkapi_SessionOptions_setMaxPendingRequests(options, 2);
+        zrkapi_SessionOptions_setFlushPublishedEventsTimeout(options, 30'000);
+    }
+
+    // Starts the publisher, and registers the service for the user "ann", who may contribute.
+    static Topic begin(Publisher& publisher) {
+        publisher.start();
+        const std::shared_ptr<zrkapi_Identity> ann(zrkapi_AbstractSession_createIdentity(publisher.abstract()),
+                                                   zrkapi_Identity_release);
+        zrkapi_Request* request = nullptr;
+        require(zrkapi_Service_createAuthorizationRequest(publisher.open(Authorization::NAME), &request,
+                                                          Authorization::VC));
+        Id id = 1;
+        require(zrkapi_AbstractSession_sendAuthorizationRequest(
+            publisher.abstract(), Request(request).set("uuid", "1001").set("ipAddress", "10.0.0.1"), ann.get(), &id,
+            nullptr, nullptr, 0));
+        publisher.await("AuthorizationSuccess");
+        publisher.offer(Contributions::NAME, ann.get());
+        return publisher.create(TOPIC);
+    }
+
+    Server server;
+    const Options options{server.port()};
+};
+
+TEST_F(Contributing, sendsAllThatItTakesInOrderUnderTheServicesIdentityBeforeAFlushOrAStopReturns) {
+    Publisher publisher(options);
+    const Topic topic = begin(publisher);
+    zrkapi_Service* const service = zrkapi_Topic_service(topic);
 
     std::vector<network::ContributedQuote> expected;
     const auto contribute = [&](int count) {
         for (int i = 0; i < count; ++i) {
-            expected.push_back({name, static_cast<double>(expected.size())});
+            expected.push_back({TOPIC, static_cast<double>(expected.size())});
             require(publisher.publish(
                 Formatter(service).message("Quote", topic).set("last", int64_t(expected.back().last))));
         }
@@ -64,6 +76,26 @@ TEST(Contributing, sendsAllThatItTakesInOrderUnderTheServicesIdentityBeforeAFlus
     EXPECT_EQ(server.subject<Contributions>().contributed(), expected);
     EXPECT_THAT(server.received({MessageType::CANCEL}), IsEmpty());
     EXPECT_EQ(publisher.publish(Formatter(service).message("Quote", topic)), ZRKAPI_ERROR_ILLEGAL_STATE);
+}
+
+TEST_F(Contributing, sendsAllThatItTakesBeforeItsHandlerEndsIt) {
+    constexpr int NUM_QUOTES = 100;
+    std::atomic<zrkapi_Topic*> topic = nullptr;
+    Publisher publisher(options, [&](zrkapi_ProviderSession* session, const Message& message) {
+        if (message != "ServiceOpened" || !topic) return;
+        for (int i = 0; i < NUM_QUOTES; ++i) {
+            const Formatter quote(zrkapi_Topic_service(topic));
+            EXPECT_OK(zrkapi_ProviderSession_publish(session, quote.message("Quote", topic).set("last", i)));
+        }
+        EXPECT_EQ(zrkapi_ProviderSession_stop(session), ZRKAPI_ERROR_ILLEGAL_STATE);
+    });
+    const Topic created = begin(publisher);
+    topic = created;
+    Id id = 2;
+    ASSERT_OK(zrkapi_AbstractSession_openServiceAsync(publisher.abstract(), "//zrk/refdata", &id));
+    publisher.await("SessionTerminated");
+    ASSERT_TRUE(server.waitForConnections(0));
+    EXPECT_EQ(server.subject<Contributions>().contributed().size(), NUM_QUOTES);
 }
 
 }  // namespace

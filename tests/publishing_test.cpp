@@ -549,31 +549,39 @@ TEST_P(BothEnds, exchangeARequestAndItsResponses) {
 // The socket takes only a part of the ticks, and the response waits behind them.
 TEST(ProviderSession, hasSentAllTicksAndResponsesWhenItStops) {
     constexpr int NUM_TICKS = 10'000;
-    for (const Road road : {CONNECTOR, TLS}) {
-        SCOPED_TRACE(road);
+    const std::pair<Road, bool> cases[] = {{CONNECTOR, false}, {TLS, false}, {CONNECTOR, true}};
+    for (const auto& [road, stopsInHandler] : cases) {
+        SCOPED_TRACE(std::to_string(road) + (stopsInHandler ? ", stopped by its handler too" : ""));
         Server server(serverSettings(road));
         const Options options(server.port(), road);
         zrkapi_SessionOptions_setMaxEventQueueSize(options, 1'000'000);
         zrkapi_SessionOptions_setFlushPublishedEventsTimeout(options, 30'000);
-        Publisher publisher(options);
+        std::atomic<zrkapi_Topic*> topic = nullptr;
+        std::latch hasAnswered(1);
+        Publisher publisher(options, [&](zrkapi_ProviderSession* session, const Message& request) {
+            if (request != "HistoryRequest") return;
+            zrkapi_Service* const service = zrkapi_Topic_service(topic);
+            const Formatter ticks(service), response = Formatter::response(service, idOf(request), "History");
+            for (int i = 0; i < NUM_TICKS; ++i) ticks.message("Sample", topic).set("string", std::string(1000, 'a'));
+            EXPECT_OK(zrkapi_ProviderSession_publish(session, ticks));
+            EXPECT_OK(zrkapi_ProviderSession_sendResponse(session, response, false));
+            hasAnswered.count_down();
+            EXPECT_EQ(stopsInHandler ? zrkapi_ProviderSession_stop(session) : ZRKAPI_ERROR_ILLEGAL_STATE,
+                      ZRKAPI_ERROR_ILLEGAL_STATE);
+        });
         publisher.start();
-        zrkapi_Service* const service = publisher.offer(QUOTES);
-        const Topic topic = publisher.create(topicNamed("a"));
+        publisher.offer(QUOTES);
+        const Topic created = publisher.create(topicNamed("a"));
+        topic = created;
+
         Session consumer(options);
         consumer.start();
         const Request request = Request(consumer.open(QUOTES), "History").set("symbol", "a");
         ASSERT_OK(consumer.subscribe({{topicNamed("a"), 1}}));
         consumer.await("SubscriptionStreamsActivated");
         ASSERT_OK(consumer.send(request, 2));
-
-        const Message asked = publisher.await("HistoryRequest");
-        const Formatter ticks(service);
-        for (int i = 0; i < NUM_TICKS; ++i) ticks.message("Sample", topic).set("string", std::string(1000, 'a'));
-        ASSERT_OK(publisher.publish(ticks));
-        ASSERT_OK(zrkapi_ProviderSession_sendResponse(publisher, Formatter::response(service, idOf(asked), "History"),
-                                                      false));
-        ASSERT_OK(zrkapi_ProviderSession_stop(publisher));
-
+        hasAnswered.wait();
+        EXPECT_OK(zrkapi_ProviderSession_stop(publisher));
         std::map<std::string, int> numGot;
         for (std::string type; type != "SubscriptionTerminated"; ++numGot[type]) type = consumer.next().type();
         EXPECT_EQ(numGot["Sample"], NUM_TICKS);

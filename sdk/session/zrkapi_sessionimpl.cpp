@@ -78,6 +78,7 @@ SessionImpl::Category::Category(const Settings& settings) {
 SessionImpl::SessionImpl(const Settings& settings)
     : d_category(settings),
       d_options(optionsInUse(settings.options, d_category)),
+      d_isProvider(settings.kind == PlatformProxyConfig::PROVIDER),
       d_isSendingHook(settings.isSendingHook),
       d_internalDispatcher(make<EventDispatcherImpl>(1)),
       d_ownsTimerScheduler(!settings.timerScheduler),
@@ -210,6 +211,10 @@ int SessionImpl::startResult(int code) {
 
 void SessionImpl::stop(bool isAsync) {
     ZRK_LOG_TO(d_category, DEBUG) << "Stop called with async: " << isAsync;
+    const bool isInHandler = d_eventManager->isInHandler();
+    const bool waitsForEnd = !isAsync && !isInHandler;
+    const bool waitsForOutput = waitsForEnd || (!isAsync && d_isProvider);
+    const unsigned flushTimeoutMs = waitsForOutput ? d_options.flushPublishedEventsTimeout : 0;
     State previous = IDLE;
     {
         LockGuard guard(d_mutex);
@@ -221,14 +226,15 @@ void SessionImpl::stop(bool isAsync) {
         if (previous == STARTING) d_state = STOPPED_WHILE_STARTING;
         if (previous == STARTED) d_state = STOPPING;
     }
+    if (previous == STOPPING) (void)flushPublishedEvents(flushTimeoutMs);  // another thread's stop may be at that
     if (previous == STARTED) {
-        const bool isFlushed = flushPublishedEvents(isAsync ? 0 : d_options.flushPublishedEventsTimeout);
+        const bool isFlushed = flushPublishedEvents(flushTimeoutMs);
         ZRK_LOG_TO(d_category, INFO) << (isAsync ? "ASYNC" : "SYNC") << " stop: "
                                      << (isFlushed ? "all published events delivered to the network."
                                                    : "pending published events discarded.");
     }
-    d_parts.stop(isAsync);
-    if (isAsync) return stopTimerScheduler();
+    d_parts.stop(!waitsForEnd);
+    if (!waitsForEnd) return stopTimerScheduler();
 
     if (d_stopTimer != -1) d_timerScheduler->cancelEvent(d_stopTimer, reinterpret_cast<uintptr_t>(this), true);
     (void)d_internalDispatcher->stop();

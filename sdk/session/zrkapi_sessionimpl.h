@@ -52,8 +52,8 @@ public:
     // 0, and then "SessionStarted" or, as the last event, "SessionStartupFailure"; or a code and no event. Without
     // isAsync it returns when the session is started, or the code of the failure.
     [[nodiscard]] int start(bool isAsync);
-    // For good. Without isAsync it returns when the session has ended and a handler has returned from the last event:
-    // not for the handler itself.
+    // For good. Without isAsync it first sends what was published, and returns when the session has ended and a handler
+    // has returned from the last event. In that handler it doesn't wait for the end, nor a consumer's for its output.
     void stop(bool isAsync);
 
     SessionImpl& inner() { return *this; }
@@ -106,6 +106,7 @@ private:
 
     const Category d_category;
     const SessionParametersImpl d_options;
+    const bool d_isProvider;
     const std::function<bool()> d_isSendingHook;
 
     qormt::Mutex d_mutex;

@@ -313,7 +313,10 @@ TEST(SessionImpl, letsGoOfThreadsThatWaitForEventsWhenItIsDestroyed) {
 }
 
 TEST(SessionImpl, stopsWithoutWaitingInItsOwnHandler) {
-    Application application(HANDLER, "C");
+    SessionParametersImpl options;
+    options.flushPublishedEventsTimeout = INT_MAX;
+    Application application(HANDLER, "C", options);
+    application.network->holdBack(1);
     zrkapi_Session* const session = application.session();
     application.onEvent = [&] {
         if (application.session()->state() != SessionImpl::STARTED) return;

@@ -32,7 +32,7 @@ struct SessionLife {
         const Ref kept(session);
         return exported([&] {
             const bool isInHandler = session->inner().events().isInHandler();
-            session->stop(isAsync || isInHandler);
+            session->stop(isAsync);
             if (isAsync || !isInHandler) return 0;
             return fail(ZRKAPI_ERROR_ILLEGAL_STATE,
                         "Session is stopping, but its own event handler cannot wait for that");
@@ -46,12 +46,11 @@ struct SessionLife {
         const auto kept = Ref<Session>::adopt(session);
         exported([&] {
             SessionEventManager& events = session->inner().events();
-            const bool isInHandler = events.isInHandler();
-            if (isInHandler) {
+            if (events.isInHandler()) {
                 events.close();
                 events.runAfterHandler([kept] { kept->stop(false); });
             }
-            exported([&] { session->stop(isInHandler); });  // if it fails, the session's end does it once more
+            exported([&] { session->stop(false); });  // if it fails, the session's end does it once more
             events.close();
         });
     }
