@@ -211,10 +211,9 @@ int SessionImpl::startResult(int code) {
 
 void SessionImpl::stop(bool isAsync) {
     ZRK_LOG_TO(d_category, DEBUG) << "Stop called with async: " << isAsync;
-    const bool isInHandler = d_eventManager->isInHandler();
-    const bool waitsForEnd = !isAsync && !isInHandler;
-    const bool waitsForOutput = waitsForEnd || (!isAsync && d_isProvider);
-    const unsigned flushTimeoutMs = waitsForOutput ? d_options.flushPublishedEventsTimeout : 0;
+    const bool waitsForEnd = !isAsync && !d_eventManager->isInHandler();
+    const bool mayDiscard = isAsync || !d_isProvider;
+    const unsigned flushTimeoutMs = waitsForEnd || !mayDiscard ? d_options.flushPublishedEventsTimeout : 0;
     State previous = IDLE;
     {
         LockGuard guard(d_mutex);
@@ -229,9 +228,9 @@ void SessionImpl::stop(bool isAsync) {
     if (previous == STOPPING) (void)flushPublishedEvents(flushTimeoutMs);  // another thread's stop may be at that
     if (previous == STARTED) {
         const bool isFlushed = flushPublishedEvents(flushTimeoutMs);
-        ZRK_LOG_TO(d_category, INFO) << (isAsync ? "ASYNC" : "SYNC") << " stop: "
-                                     << (isFlushed ? "all published events delivered to the network."
-                                                   : "pending published events discarded.");
+        ZRK_LOG_AT(d_category, isFlushed || mayDiscard ? qutl::Severity::INFO : qutl::Severity::WARN)
+            << (isAsync ? "ASYNC" : "SYNC") << " stop: "
+            << (isFlushed ? "all published events delivered to the network." : "pending published events discarded.");
     }
     d_parts.stop(!waitsForEnd);
     if (!waitsForEnd) return stopTimerScheduler();

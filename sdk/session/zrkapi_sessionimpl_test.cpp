@@ -227,6 +227,42 @@ TEST(SessionImpl, waitsForItsOutputButNotForEver) {
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(30));
 }
 
+TEST(SessionImpl, warnsWhenAProviderDiscardsWhatItHasPublished) {
+    static std::atomic<int> numWarnings;
+    const auto count = [](uint64_t, int, zrkapi_Datetime, const char*, const char* text) {
+        numWarnings += std::string_view(text).ends_with("SYNC stop: pending published events discarded.");
+    };
+    zrkapi_Logging_registerCallback(count, ZRKAPI_LOGGING_WARN);
+    const struct {
+        PlatformProxyConfig::SessionKind kind;
+        int numBytesHeldBack;
+        bool isAsync;
+        int numWarnings;
+    } cases[] = {{PlatformProxyConfig::PROVIDER, 1, false, 1},
+                 {PlatformProxyConfig::PROVIDER, 0, false, 0},
+                 {PlatformProxyConfig::PROVIDER, 1, true, 0},
+                 {PlatformProxyConfig::CONSUMER, 1, false, 0}};
+    for (const auto& c : cases) {
+        const auto network = std::make_shared<TestNetwork>("C");
+        SessionImpl::Settings settings{{}, network};
+        settings.options.flushPublishedEventsTimeout = 30;
+        settings.kind = c.kind;
+        std::promise<void> stopped;
+        settings.eventHandler = [&](const Ref<EventImpl>&, SessionImpl* session) {
+            if (session->state() != SessionImpl::STARTED) return;
+            network->holdBack(c.numBytesHeldBack);
+            session->stop(c.isAsync);
+            stopped.set_value();
+        };
+        numWarnings = 0;
+        const Ref<SessionImpl> session = make<SessionImpl>(settings);
+        ASSERT_EQ(session->start(true), 0);
+        stopped.get_future().wait();
+        EXPECT_EQ(numWarnings, c.numWarnings);
+    }
+    zrkapi_Logging_registerCallback(nullptr, ZRKAPI_LOGGING_OFF);
+}
+
 // Whenever the stop comes, and whatever the network does: whoever waits is let go, and a start that was accepted has
 // exactly one last event.
 TEST(SessionImpl, endsOnceWheneverItIsStopped) {
