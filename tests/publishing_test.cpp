@@ -566,8 +566,9 @@ TEST(ProviderSession, hasSentAllTicksAndResponsesWhenItStops) {
             EXPECT_OK(zrkapi_ProviderSession_publish(session, ticks));
             EXPECT_OK(zrkapi_ProviderSession_sendResponse(session, response, false));
             hasAnswered.count_down();
-            EXPECT_EQ(stopsInHandler ? zrkapi_ProviderSession_stop(session) : ZRKAPI_ERROR_ILLEGAL_STATE,
-                      ZRKAPI_ERROR_ILLEGAL_STATE);
+            if (stopsInHandler) {
+                EXPECT_EQ(zrkapi_ProviderSession_stop(session), ZRKAPI_ERROR_ILLEGAL_STATE);
+            }
         });
         publisher.start();
         publisher.offer(QUOTES);
