@@ -31,6 +31,12 @@ qavso::IPv4Address nextAddress(const HostLookup::Addresses& addresses, const qav
     return tried == addresses.end() || tried + 1 == addresses.end() ? addresses.front() : tried[1];
 }
 
+// In whole seconds, and one more: the system's resolver turns to the second name server after 5 s, which is also the
+// default time-out.
+qors::TimeInterval lookupTimeout(const qors::TimeInterval& connectTimeout) {
+    return {(connectTimeout.totalMilliseconds() + 999) / 1000 + 1, 0};
+}
+
 int notConnected() { return fail(ZRKAPI_ERROR_INVALID_SESSION, "sendMessage failed: not connected"); }
 
 }  // namespace
@@ -86,8 +92,8 @@ int PlatformTransportTcp::start(EventCallback eventCallback, MessageCallback mes
         return fail(ZRKAPI_ERROR_ILLEGAL_STATE,
                     "start of a PlatformConnection that is in STARTED, STARTING, or STOPPING states.");
     }
-    const std::shared_ptr<Attempt> attempt(new Attempt{std::move(eventCallback), std::move(messageCallback), d_address,
-                                                       d_timerScheduler->now() + connectTimeout});
+    const std::shared_ptr<Attempt> attempt(
+        new Attempt{std::move(eventCallback), std::move(messageCallback), d_address, connectTimeout});
     const int rc =
         d_dispatcher->enqueueOnQueue([self = shared_from_this(), attempt] { self->findHost(attempt); }, d_queue);
     setState(rc == 0 ? STARTING : CONNECT_FAILED);
@@ -117,7 +123,8 @@ void PlatformTransportTcp::findHost(const std::shared_ptr<Attempt>& attempt) {
     };
     d_lookingUp = attempt;
     d_cancel = [end] { end(SessionPool::CONNECT_ABORTED, {}); };
-    d_lookupTimer = d_timerScheduler->scheduleEvent(attempt->deadline, [end] { end(SessionPool::CONNECT_FAILED, {}); });
+    d_lookupTimer = d_timerScheduler->scheduleEvent(d_timerScheduler->now() + lookupTimeout(attempt->connectTimeout),
+                                                    [end] { end(SessionPool::CONNECT_FAILED, {}); });
     guard.unlock();
     lookup->await([end](const HostLookup::Addresses& answer) { end(-1, answer); });
 }
@@ -161,12 +168,11 @@ void PlatformTransportTcp::connect(const std::shared_ptr<Attempt>& attempt, qavs
     peer.formatAddressAndPort(peerText);
     d_peer = peerText;
     guard.unlock();
-    const auto timeLeft = std::max(attempt->deadline - d_timerScheduler->now(), qors::TimeInterval(0, 1'000'000));
     CancelFunction cancel = d_connect(
         [self = shared_from_this(), attempt](int state, int handle, qavmt::Session* session, void*) {
             self->onSessionState(attempt, state, handle, session);
         },
-        attempt->address.toString(), peer, timeLeft);
+        attempt->address.toString(), peer, attempt->connectTimeout);
 
     // By now the attempt may have its outcome, and another one may have begun; or a stop has found nothing to cancel.
     guard.lock();

@@ -67,7 +67,7 @@ private:
         const EventCallback eventCallback;
         const MessageCallback messageCallback;
         const ServerAddress address;
-        const qors::TimeInterval deadline;  // for finding the host and connecting to it
+        const qors::TimeInterval connectTimeout;
         bool hasConnected = false;
         std::atomic<bool> hasFailed{false};
     };
