@@ -1,31 +1,75 @@
 #include "zrkapi_recapcorrelationidutil.h"
 
-#include "zrkapi_counted.h"
+#include <unordered_map>
+
+#include "qormt_mutex.h"
 
 namespace Tarnwell {
 namespace {
 
-// What the id points to. Each copy that the manager was told of holds a reference.
-struct RecapCidValue : Counted {
-    RecapCidValue(std::function<void(uint64_t)> callback, std::weak_ptr<const PendingRecapRequestsMap> pendingRequests)
-        : callback(std::move(callback)), pendingRequests(std::move(pendingRequests)) {}
-    ~RecapCidValue() override { callback(reinterpret_cast<uintptr_t>(this)); }
+// What the ids stand for. They hold numbers, not addresses: the application may use a plain copy of an id when the last
+// one that the manager was told of has gone.
+class RecapIdTable {
+public:
+    static RecapIdTable& instance() {
+        static auto* const table = new RecapIdTable;  // threads may drop ids while the process exits
+        return *table;
+    }
 
-    const std::function<void(uint64_t)> callback;
-    const std::weak_ptr<const PendingRecapRequestsMap> pendingRequests;
+    uintptr_t add(std::function<void(uint64_t)> onLastCopyGone,
+                  std::weak_ptr<const PendingRecapRequestsMap> pendingRequests) {
+        qormt::LockGuard guard(d_mutex);
+        do {  // with 32 bits they begin again some day
+            ++d_lastNumber;
+        } while (d_lastNumber == 0 || d_values.contains(d_lastNumber));
+        d_values.emplace(d_lastNumber, Value{std::move(onLastCopyGone), std::move(pendingRequests)});
+        return d_lastNumber;
+    }
+
+    void addCopy(uintptr_t number) {
+        qormt::LockGuard guard(d_mutex);
+        const auto found = d_values.find(number);
+        if (found != d_values.end()) ++found->second.numCopies;
+    }
+
+    void removeCopy(uintptr_t number) {
+        qormt::LockGuard guard(d_mutex);
+        const auto found = d_values.find(number);
+        if (found == d_values.end() || --found->second.numCopies > 0) return;
+        const auto gone = d_values.extract(found);
+        guard.unlock();
+        gone.mapped().onLastCopyGone(number);
+    }
+
+    std::shared_ptr<const PendingRecapRequestsMap> pendingRequests(uintptr_t number) {
+        qormt::LockGuard guard(d_mutex);
+        const auto found = d_values.find(number);
+        return found == d_values.end() ? nullptr : found->second.pendingRequests.lock();
+    }
+
+private:
+    struct Value {
+        std::function<void(uint64_t)> onLastCopyGone;
+        std::weak_ptr<const PendingRecapRequestsMap> pendingRequests;
+        int numCopies = 0;
+    };
+
+    qormt::Mutex d_mutex;
+    std::unordered_map<uintptr_t, Value> d_values GUARDED_BY(d_mutex);
+    uintptr_t d_lastNumber GUARDED_BY(d_mutex) = 0;
 };
 
-RecapCidValue& valueOf(const zrkapi_ManagedPointer& pointer) { return *static_cast<RecapCidValue*>(pointer.pointer); }
+uintptr_t numberOf(const zrkapi_ManagedPointer& pointer) { return reinterpret_cast<uintptr_t>(pointer.pointer); }
 
 int manage(zrkapi_ManagedPointer* target, const zrkapi_ManagedPointer* source, int operation) {
     static const char kindOfId = 0;
     switch (operation) {
         case ZRKAPI_POINTER_COPY:
             *target = *source;
-            valueOf(*target).addRef();
+            RecapIdTable::instance().addCopy(numberOf(*target));
             return 0;
         case ZRKAPI_POINTER_DESTROY:
-            valueOf(*target).release();
+            RecapIdTable::instance().removeCopy(numberOf(*target));
             return 0;
         case 0:  // asks what kind of id this is
             return static_cast<int>(reinterpret_cast<uintptr_t>(&kindOfId));
@@ -38,11 +82,11 @@ int manage(zrkapi_ManagedPointer* target, const zrkapi_ManagedPointer* source, i
 
 OwnedCorrelationId RecapCorrelationIdUtil::create(std::function<void(uint64_t key)> onLastCopyGone,
                                                   std::weak_ptr<const PendingRecapRequestsMap> pendingRequests) {
-    const auto value = make<RecapCidValue>(std::move(onLastCopyGone), std::move(pendingRequests));
+    const uintptr_t number = RecapIdTable::instance().add(std::move(onLastCopyGone), std::move(pendingRequests));
     zrkapi_CorrelationId id{};
     id.size = sizeof id;
     id.valueType = ZRKAPI_CORRELATION_POINTER;
-    id.value.pointerValue = {value.get(), {}, manage};
+    id.value.pointerValue = {reinterpret_cast<void*>(number), {}, manage};
     return id;
 }
 
@@ -52,7 +96,7 @@ uint64_t RecapCorrelationIdUtil::key(const zrkapi_CorrelationId& id) {
 
 std::shared_ptr<const PendingRecapRequestsMap> RecapCorrelationIdUtil::pendingRequests(const zrkapi_CorrelationId& id) {
     if (id.valueType != ZRKAPI_CORRELATION_POINTER || id.value.pointerValue.manager != manage) return nullptr;
-    return valueOf(id.value.pointerValue).pendingRequests.lock();
+    return RecapIdTable::instance().pendingRequests(numberOf(id.value.pointerValue));
 }
 
 }  // namespace Tarnwell

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
 #include <thread>
 
 using namespace Tarnwell;
@@ -31,4 +32,25 @@ TEST(RecapCorrelationId, leadsToThePendingRequestsWhileTheyAreThere) {
 
     requests.reset();
     EXPECT_FALSE(RecapCorrelationIdUtil::pendingRequests(id));
+}
+
+TEST(RecapCorrelationId, standsForNothingOnceItsLastCopyHasGone) {
+    const auto requests = std::make_shared<PendingRecapRequestsMap>();
+    std::atomic<int> numGone = 0;
+    const auto create = [&] { return RecapCorrelationIdUtil::create([&](uint64_t) { ++numGone; }, requests); };
+    std::set<uint64_t> keys;
+    for (int i = 1; i <= 1000; ++i) {
+        OwnedCorrelationId id = create();
+        const zrkapi_CorrelationId plain = id;  // as an application has it
+        std::jthread user([&] {
+            const OwnedCorrelationId copy(plain);
+            (void)RecapCorrelationIdUtil::pendingRequests(copy);
+        });
+        id = {};
+        user.join();
+        EXPECT_EQ(numGone, i);
+        EXPECT_FALSE(RecapCorrelationIdUtil::pendingRequests(plain));
+        keys.insert(RecapCorrelationIdUtil::key(plain));
+    }
+    EXPECT_EQ(keys.size(), 1000u);
 }
