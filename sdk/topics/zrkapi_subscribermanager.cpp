@@ -62,7 +62,7 @@ void SubscriberManager::handleSubscriptionRequest(const apimsg::SubscriptionRequ
     }
 }
 
-// The number is that of the last tick that the subscriber has.
+// The number is that of the last tick that the subscriber has; 0 for none.
 void SubscriberManager::handleDeferredSubscription(const std::string& topicString, int sequenceNumber,
                                                    const ReplyTo& to) {
     const ConnectionContext& connection = to.requester.connection;
@@ -87,13 +87,14 @@ void SubscriberManager::handleDeferredSubscription(const std::string& topicStrin
                                   << " from Sequence Number " << sequenceNumber << " over connection " << connection;
     d_sender.acceptSubscription(to, topicString, topic->id);
     subscribeToTopic(topic, isCreated, connection);
-    if (replayFromCache(*topic, static_cast<uint32_t>(sequenceNumber) + 1, connection)) return;
+    const bool canHaveRecap = isCreated && topic->service->publisherSupportsRecap;
+    // One that has nothing also lacks what was there before the first tick.
+    const bool needsRecap = canHaveRecap && sequenceNumber == 0;
+    if (!needsRecap && replayFromCache(*topic, static_cast<uint32_t>(sequenceNumber) + 1, connection)) return;
     topic->raiseSequenceNumber(sequenceNumber);
     guard.unlock();
     // A creation that has come since finds the subscriber, and asks for its recap.
-    if (isCreated && topic->service->publisherSupportsRecap) {
-        requestUserRecap(topic, connection, RecapRequestContext::NEW_SUBSCRIPTION);
-    }
+    if (canHaveRecap) requestUserRecap(topic, connection, RecapRequestContext::NEW_SUBSCRIPTION);
 }
 
 // Finds or makes the topic, and marks it as subscribed to: from then on a deletion leaves it in the registry. One that

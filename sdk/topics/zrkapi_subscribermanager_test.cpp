@@ -320,26 +320,38 @@ TEST_F(Subscribers, getNoTicksOfAnotherSessionsTopic) {
 }
 
 TEST_F(Subscribers, whoComeLateGetCachedTicksOrARecap) {
-    const Ref<TopicImpl> topic = topicWith("a", {B});
+    const Ref<TopicImpl> topic = topicWith("a", {B}), fromItsStart = topicWith("b", {B});
     for (const int number : {15, 16, 17}) ASSERT_EQ(publishTick(topic, number), 0);
+    for (const int number : {0, 1, 2}) ASSERT_EQ(publishTick(fromItsStart, number), 0);
     const Lines all{"A 1213 -2:15", "A 1213 -2:16", "A 1213 -2:17"};
     const struct {
+        const char* topic;
         int has;
         bool supportsRecap;
         Lines expected;
-    } cases[] = {{10, true, {"TopicRecap //ns/svc/a false #-2"}},
-                 {10, false, all},
-                 {14, true, all},
-                 {16, true, {all[2]}},
-                 {16, false, {all[2]}},
-                 {17, true, {}}};
+    } cases[] = {{"//ns/svc/a", 10, true, {"TopicRecap //ns/svc/a false #-2"}},
+                 {"//ns/svc/a", 10, false, all},
+                 {"//ns/svc/a", 14, true, all},
+                 {"//ns/svc/a", 16, true, {all[2]}},
+                 {"//ns/svc/a", 16, false, {all[2]}},
+                 {"//ns/svc/a", 17, true, {}},
+                 {"//ns/svc/b", 0, true, {"TopicRecap //ns/svc/b false #-3"}},
+                 {"//ns/svc/b", 0, false, {"A 1213 -3:1", "A 1213 -3:2"}},
+                 {"//ns/svc/b", 1, true, {"A 1213 -3:2"}}};
+    const auto subscribeFrom = [&](const char* topicString, int has) {
+        take();
+        subscribe(A, {topicString}, has);
+        const Lines lines = take();
+        return Lines(lines.begin() + 1, lines.end());
+    };
     for (const auto& c : cases) {
         service->publisherSupportsRecap = c.supportsRecap;
-        take();
-        subscribe(A, {"//ns/svc/a"}, c.has);
-        const Lines lines = take();
-        EXPECT_EQ(Lines(lines.begin() + 1, lines.end()), c.expected) << c.has;
+        EXPECT_EQ(subscribeFrom(c.topic, c.has), c.expected) << c.topic << ' ' << c.has;
     }
+
+    service->publisherSupportsRecap = true;  // but who should make one?
+    topics->deleteTopics({&fromItsStart, 1});
+    EXPECT_THAT(subscribeFrom("//ns/svc/b", 0), ElementsAre("A 1213 -3:1", "A 1213 -3:2"));
 }
 
 // ---- Recaps
