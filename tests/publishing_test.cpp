@@ -371,18 +371,37 @@ TEST_F(PublishingMuch, losesNothingToAServerThatReadsOnlyLater) {
 }
 
 TEST_F(Publishing, goesOnWhenAForkedChildEndsWhatItHasInherited) {
-    const Topic topic = createSubscribed("a");
+    const Topic topic = publisher.create(topicNamed("a"));
+    subscribe("a");
+    const Message request = publisher.await("TopicRecap");
+    const Formatter event(service);
+    ASSERT_OK(publisher.publish(Formatter(service).recap(topic, idOf(request), ZRKAPI_FRAGMENT_START)));
+    event.message("Quote", topic);
+    server.await(TICKS);
+    server.forgetPackets();
     const pid_t child = fork();
     if (child == 0) {
-        const int rc = zrkapi_ProviderSession_stopAsync(publisher) | zrkapi_ProviderSession_stop(publisher);
+        zrkapi_Topic* topics[] = {topic};
+        int isFlushed = 0;
+        const int refused[] = {publisher.publish(event),
+                               zrkapi_ProviderSession_flushPublishedEvents(publisher, &isFlushed, 0),
+                               zrkapi_ProviderSession_activateSubServiceCodeRange(publisher, QUOTES, 1, 2, 3),
+                               zrkapi_ProviderSession_deactivateSubServiceCodeRange(publisher, QUOTES, 1, 2),
+                               zrkapi_ProviderSession_deregisterService(publisher, QUOTES)};
+        const bool areRefused = std::ranges::all_of(refused, [](int rc) { return rc == ZRKAPI_ERROR_ILLEGAL_STATE; });
+        const int rc = zrkapi_ProviderSession_terminateSubscriptionsOnTopics(publisher, topics, 1, nullptr) |
+                       zrkapi_ProviderSession_deleteTopics(publisher, topics, 1) |
+                       zrkapi_ProviderSession_stopAsync(publisher) | zrkapi_ProviderSession_stop(publisher);
+        zrkapi_Message_release(request.handle());  // whose recap it hasn't made
         zrkapi_ProviderSession_destroy(publisher);
-        _exit(rc != 0);
+        _exit(!areRefused || rc != 0);
     }
     int status = -1;
     ASSERT_EQ(waitpid(child, &status, 0), child);
     EXPECT_EQ(status, 0);
-    ASSERT_OK(publisher.publish(Formatter(service).message("Quote", topic)));
-    EXPECT_THAT(awaitTicks(1), ElementsAre(testing::Pair(1, 1)));
+    ASSERT_OK(publisher.publish(event));
+    EXPECT_THAT(awaitTicks(1), ElementsAre(testing::Pair(1, 2)));
+    EXPECT_EQ(server.received().size(), 1u);
 }
 
 // ---- This library at both ends

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "kit_all.h"
+#include "network_referencedata.h"
 
 namespace Tarnwell::kit {
 namespace {
@@ -257,6 +258,33 @@ TEST(Session, belongsToTheProcessThatStartsIt) {
                session.subscribe({{"//zrk/mktdata/ticker/ALDR", 1}}) == ZRKAPI_ERROR_ILLEGAL_STATE;
     }));
     EXPECT_OK(open());
+    EXPECT_OK(zrkapi_RequestTemplate_release(quotes));
+}
+
+TEST(Session, keepsItsRequestsWhenAForkedChildLetsGoOfThem) {
+    network::Settings settings;
+    settings.instanceId = "one";
+    Server server(settings);
+    const Filter recaps{MessageType::RECAP_REQUEST}, requests{MessageType::REQUEST, network::ReferenceData::ECHO_CODE};
+    for (const Filter& unanswered : {recaps, requests}) server.hold(unanswered);
+    Session session{Options(server.port())};
+    session.start();
+    const Request echo = Request(session.open("//zrk/refdata"), "Echo").set("text", "hello");
+    Queue queue;
+    ASSERT_OK(session.send(echo, 1, queue));
+    Id id = 2;
+    zrkapi_RequestTemplate* quotes = nullptr;
+    ASSERT_OK(
+        zrkapi_Session_createSnapshotRequestTemplate(&quotes, session, "//zrk/mktdata/ticker/ALDR", nullptr, &id));
+    session.await("RequestTemplateAvailable");
+    server.await(recaps);
+
+    server.forgetPackets();
+    EXPECT_TRUE(isTrueInAForkedChild(
+        [&] { return zrkapi_EventQueue_purge(queue) == 0 && zrkapi_RequestTemplate_release(quotes) == 0; }));
+    ASSERT_OK(session.send(echo, 3));
+    server.await(requests);
+    EXPECT_EQ(server.received().size(), 1u);
     EXPECT_OK(zrkapi_RequestTemplate_release(quotes));
 }
 

@@ -34,12 +34,14 @@ void EventQueueImpl::purge() {
         requests.swap(d_pendingRequests);
         events = d_events.removeAll();
     }
-    for (const auto& [request, cancel] : requests) cancel();
+    for (const auto& [address, request] : requests) {
+        if (request.processId == qens::ProcessUtil::getProcessId()) request.cancel();
+    }
 }
 
 void EventQueueImpl::addPendingRequest(const void* request, std::function<void()> cancel) {
     qormt::LockGuard guard(d_mutex);
-    d_pendingRequests.try_emplace(request, std::move(cancel));
+    d_pendingRequests.try_emplace(request, PendingRequest{std::move(cancel)});
 }
 
 void EventQueueImpl::removePendingRequest(const void* request) {

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 
+#include "qens_processutil.h"
 #include "zrkapi_eventfifo.h"
 
 namespace Tarnwell {
@@ -23,7 +24,8 @@ public:
     // under any lock.
     void close();
 
-    // Drops the events and cancels the pending requests: none of theirs is left, or comes.
+    // Drops the events and cancels the pending requests: none of theirs is left, or comes. A forked child leaves those
+    // of its parent alone.
     void purge();
 
     // How to cancel the request known here by the address of one of its objects. A second registration of the same
@@ -35,7 +37,11 @@ public:
     void pushBackFor(const void* request, Ref<EventImpl> event, bool isLast);
 
 private:
-    using PendingRequests = std::map<const void*, std::function<void()>>;
+    struct PendingRequest {
+        std::function<void()> cancel;
+        int processId = qens::ProcessUtil::getProcessId();
+    };
+    using PendingRequests = std::map<const void*, PendingRequest>;
 
     EventFifo d_events;
     qormt::Mutex d_mutex;

@@ -1,5 +1,7 @@
 // TCP transports, through a proxy.
 #include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <future>
 
@@ -361,4 +363,18 @@ TEST(PlatformTransportTcp, refusesMessagesThatAreTooLarge) {
                           ZRKAPI_ERROR_IO_ERROR, "Message is too large to send."));
     EXPECT_EQ(sender.send(0, 2, qenbb::BlobUtil::copyOf(std::string(MAX_LENGTH, 'x'))), 0);
     isReceived.wait();
+}
+
+TEST(PlatformTransportTcp, sendsNothingForAForkedChild) {
+    Log received;
+    const Server server(
+        [&](apism::ApiSession&, const MessageProlog& header, const Blob&) { received.add(header.serviceCode()); });
+    Sender sender(server.address());
+    const pid_t child = fork();
+    if (child == 0) _exit(sender.send(1, 0, {}) == ZRKAPI_ERROR_INVALID_SESSION ? 0 : 1);
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(sender.send(2, 0, {}), 0);
+    EXPECT_LOG(received, "2 ");
 }

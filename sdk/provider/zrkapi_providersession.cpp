@@ -17,8 +17,10 @@ ServiceRegistrationOptionsImpl optionsOrDefault(const ServiceRegistrationOptions
 int checkSession(const zrkapi_ProviderSession* session) { return nonNull({{session, "Null ProviderSession"}}); }
 
 // Runs call(ProviderSessionImpl&), which may wait: meanwhile another thread may end the wait by destroying the session.
+// A forked child is refused, as it has the connections of an inherited session but none of its threads.
 template <class Call>
 int callKeeping(zrkapi_ProviderSession* session, Call call) {
+    if (impl(session)->inner().isInherited()) return impl(session)->inner().checkStarted();
     const Ref kept(impl(session));
     return exported([&] { return call(*kept); });
 }
@@ -50,7 +52,8 @@ int findTopic(zrkapi_ProviderSession* session, zrkapi_Message* message, zrkapi_T
     });
 }
 
-// Calls end(TopicManager&, topics) with those that aren't null, if there are any.
+// Calls end(TopicManager&, topics) with those that aren't null, if there are any; in a forked child it leaves the
+// topics of an inherited session alone, as a stop does.
 template <class End>
 int endTopics(zrkapi_ProviderSession* session, zrkapi_Topic** handles, size_t count, End end) {
     if (int rc = checkSession(session)) return rc;
@@ -61,7 +64,7 @@ int endTopics(zrkapi_ProviderSession* session, zrkapi_Topic** handles, size_t co
         for (zrkapi_Topic* const handle : std::span(handles, count)) {
             if (handle) topics.emplace_back(static_cast<TopicImpl*>(handle));
         }
-        if (!topics.empty()) end(impl(session)->topics(), topics);
+        if (!topics.empty() && !impl(session)->inner().isInherited()) end(impl(session)->topics(), topics);
         return 0;
     });
 }
@@ -137,7 +140,7 @@ int zrkapi_ProviderSession_registerServiceAsync(zrkapi_ProviderSession* session,
 
 int zrkapi_ProviderSession_deregisterService(zrkapi_ProviderSession* session, const char* serviceName) {
     if (int rc = nonNull({{session, "Null ProviderSession"}, {serviceName, "Null ServiceName"}})) return rc;
-    return exported([&] { return impl(session)->deregisterService(serviceName); });
+    return callKeeping(session, [&](ProviderSessionImpl& kept) { return kept.deregisterService(serviceName); });
 }
 
 int zrkapi_ProviderSession_activateSubServiceCodeRange(zrkapi_ProviderSession* session, const char* serviceName,
@@ -145,14 +148,18 @@ int zrkapi_ProviderSession_activateSubServiceCodeRange(zrkapi_ProviderSession* s
     if (int rc = nonNull({{session, "Null ProviderSession"}, {serviceName, "Null serviceName"}})) return rc;
     if (int rc = checkSubServiceCodeRange(begin, end)) return rc;
     if (int rc = checkSubServiceCodePriority(priority)) return rc;
-    return exported([&] { return impl(session)->activateSubServiceCodeRange(serviceName, begin, end, priority); });
+    return callKeeping(session, [&](ProviderSessionImpl& kept) {
+        return kept.activateSubServiceCodeRange(serviceName, begin, end, priority);
+    });
 }
 
 int zrkapi_ProviderSession_deactivateSubServiceCodeRange(zrkapi_ProviderSession* session, const char* serviceName,
                                                          int begin, int end) {
     if (int rc = nonNull({{session, "Null ProviderSession"}, {serviceName, "Null serviceName"}})) return rc;
     if (int rc = checkSubServiceCodeRange(begin, end)) return rc;
-    return exported([&] { return impl(session)->deactivateSubServiceCodeRange(serviceName, begin, end); });
+    return callKeeping(session, [&](ProviderSessionImpl& kept) {
+        return kept.deactivateSubServiceCodeRange(serviceName, begin, end);
+    });
 }
 
 int zrkapi_ProviderSession_resolve(zrkapi_ProviderSession* session, zrkapi_ResolutionList* list, int resolveMode,

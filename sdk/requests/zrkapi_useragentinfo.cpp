@@ -2,7 +2,12 @@
 
 #include <zrkapi.h>
 
+#include <atomic>
+#include <memory>
+#include <utility>
+
 #include "apiu_useragentinfo.h"
+#include "qens_processutil.h"
 
 namespace Tarnwell {
 namespace {
@@ -28,8 +33,21 @@ std::string UserAgentInfo::libraryVersion() {
 }
 
 const std::string& UserAgentInfo::userAgentString() {
-    static const std::string& text = *new std::string(describeProcess());  // threads may send while the process exits
-    return text;
+    struct Description {
+        const int processId = qens::ProcessUtil::getProcessId();
+        const std::string text = describeProcess();
+    };
+    static std::atomic<const Description*> current{nullptr};  // stays: threads may send while the process exits
+
+    const Description* description = current;
+    if (!description || description->processId != qens::ProcessUtil::getProcessId()) {
+        auto own = std::make_unique<const Description>();
+        // What a forked child has inherited, none of its threads reads.
+        if (current.compare_exchange_strong(description, own.get())) {
+            delete std::exchange(description, own.release());
+        }
+    }
+    return description->text;
 }
 
 }  // namespace Tarnwell

@@ -6,7 +6,7 @@
 namespace Tarnwell {
 
 struct UserAgentInfo {
-    // Made once, and filled up with zero bytes to whole words.
+    // Made once in each process, and filled up with zero bytes to whole words.
     static const std::string& userAgentString();
 
     static std::string libraryVersion();  // its four numbers, with dots between

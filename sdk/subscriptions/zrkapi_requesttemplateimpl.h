@@ -1,9 +1,10 @@
 // A snapshot request template as the application holds it. When that lets go, the template ends: at once, or with the
-// answer to its last request. It may outlive its session.
+// answer to its last request. Not when a forked child lets go of it. It may outlive its session.
 #pragma once
 
 #include <memory>
 
+#include "qens_processutil.h"
 #include "zrkapi_correlationregistry.h"
 #include "zrkapi_handles.h"
 
@@ -23,6 +24,7 @@ public:
     bool hasEnded() const;
 
 private:
+    const int d_processId = qens::ProcessUtil::getProcessId();
     const std::shared_ptr<SnapshotContext> d_context;
     const std::weak_ptr<SubscriptionManager> d_manager;
     const std::shared_ptr<const Canceller> d_canceller;  // of its requests

@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 
+#include "qens_processutil.h"
 #include "qormt_mutex.h"
 
 namespace Tarnwell {
@@ -38,7 +39,7 @@ public:
         if (found == d_values.end() || --found->second.numCopies > 0) return;
         const auto gone = d_values.extract(found);
         guard.unlock();
-        gone.mapped().onLastCopyGone(number);
+        if (gone.mapped().processId == qens::ProcessUtil::getProcessId()) gone.mapped().onLastCopyGone(number);
     }
 
     std::shared_ptr<const PendingRecapRequestsMap> pendingRequests(uintptr_t number) {
@@ -51,6 +52,7 @@ private:
     struct Value {
         std::function<void(uint64_t)> onLastCopyGone;
         std::weak_ptr<const PendingRecapRequestsMap> pendingRequests;
+        int processId = qens::ProcessUtil::getProcessId();
         int numCopies = 0;
     };
 

@@ -12,7 +12,8 @@
 namespace Tarnwell {
 
 struct RecapCorrelationIdUtil {
-    // The callback runs once, on the thread that drops the last copy. No other id of the process has the key.
+    // The callback runs once, on the thread that drops the last copy, but not in a forked child. No other id of the
+    // process has the key.
     static OwnedCorrelationId create(std::function<void(uint64_t key)> onLastCopyGone,
                                      std::weak_ptr<const PendingRecapRequestsMap> pendingRequests);
 

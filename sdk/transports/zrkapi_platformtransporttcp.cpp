@@ -300,6 +300,7 @@ PlatformTransportTcp::SendResult PlatformTransportTcp::send(const MessageProlog&
 
 int PlatformTransportTcp::sendMessage(const MessageProlog& header, const Blob& payload) {
     if (isTooLarge(payload, d_category)) return fail(ZRKAPI_ERROR_IO_ERROR, "Message is too large to send.");
+    if (d_dispatcher->isInherited()) return notConnected();  // in a forked child, which has its parent's socket
     LockGuard guard(d_mutex);
     if (!d_session) {
         ZRK_LOG_TO(d_category, WARN) << "sendMessage failed: not connected";
