@@ -4,7 +4,6 @@
 
 #include <atomic>
 #include <memory>
-#include <utility>
 
 #include "apiu_useragentinfo.h"
 #include "qens_processutil.h"
@@ -34,6 +33,7 @@ std::string UserAgentInfo::libraryVersion() {
 
 const std::string& UserAgentInfo::userAgentString() {
     struct Description {
+        const Description* const former;  // the parent process's: another thread may be looking at it
         const int processId = qens::ProcessUtil::getProcessId();
         const std::string text = describeProcess();
     };
@@ -41,11 +41,8 @@ const std::string& UserAgentInfo::userAgentString() {
 
     const Description* description = current;
     if (!description || description->processId != qens::ProcessUtil::getProcessId()) {
-        auto own = std::make_unique<const Description>();
-        // What a forked child has inherited, none of its threads reads.
-        if (current.compare_exchange_strong(description, own.get())) {
-            delete std::exchange(description, own.release());
-        }
+        std::unique_ptr<const Description> own(new Description{description});
+        if (current.compare_exchange_strong(description, own.get())) description = own.release();
     }
     return description->text;
 }
