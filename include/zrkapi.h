@@ -214,7 +214,7 @@ typedef struct {
     uint16_t milliseconds;
     uint8_t month, day;
     uint16_t year;
-    int16_t offset; /* minutes east of UTC */
+    int16_t offset; /* minutes east of UTC, less than a day */
 } zrkapi_Datetime;
 typedef struct {
     zrkapi_Datetime datetime;
@@ -291,8 +291,8 @@ int zrkapi_SessionOptions_getServerAddress(zrkapi_SessionOptions* options, const
 void zrkapi_SessionOptions_setTlsOptions(zrkapi_SessionOptions* options, const zrkapi_TlsOptions* tlsOptions);
 
 /* How long the look-up of a server's host name may take, then the TCP connect, and then the handshake: 1 to 120000 ms
- * for each, default 5000, rounded up to whole seconds. A start waits at most as long again for the server to tell of
- * its cluster. */
+ * for each, default 5000, rounded up to whole seconds; the look-up has one second more. A start waits at most as long
+ * again for the server to tell of its cluster. */
 int zrkapi_SessionOptions_setConnectTimeout(zrkapi_SessionOptions* options, unsigned int timeoutMs);
 int zrkapi_SessionOptions_connectTimeout(zrkapi_SessionOptions* options);
 
@@ -377,7 +377,7 @@ int zrkapi_SessionOptions_serviceCheckTimeout(zrkapi_SessionOptions* options);
 int zrkapi_SessionOptions_setServiceDownloadTimeout(zrkapi_SessionOptions* options, int ms);
 int zrkapi_SessionOptions_serviceDownloadTimeout(zrkapi_SessionOptions* options);
 
-/* How long a provider's stop may wait until published events have been sent: at least 0, default 2000 ms. */
+/* How long a provider's stop may wait until the servers have what was published: at least 0, default 2000 ms. */
 int zrkapi_SessionOptions_setFlushPublishedEventsTimeout(zrkapi_SessionOptions* options, int ms);
 int zrkapi_SessionOptions_flushPublishedEventsTimeout(zrkapi_SessionOptions* options);
 
@@ -575,7 +575,7 @@ zrkapi_Session* zrkapi_Session_create(zrkapi_SessionOptions* options, zrkapi_Eve
 
 /* Stops the session like zrkapi_Session_stop, and ends the calls that other threads are waiting in. In the session's
  * own handler it returns at once: no further event comes, and the session goes when the handler has returned. In a
- * forked child, this and the two stops leave an inherited session alone. */
+ * forked child, this and the two stops leave an inherited session alone; whatever would send something is refused. */
 void zrkapi_Session_destroy(zrkapi_Session* session);
 
 /* Returns when the session is started or has failed. A failure to connect returns a number of its own, such as 9 for a
@@ -1428,8 +1428,9 @@ int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event
  * ends with a REQUEST_STATUS event: "RequestFailure", of the category CANCELED. */
 int zrkapi_ProviderSession_sendResponse(zrkapi_ProviderSession* session, zrkapi_Event* event, int isPartialResponse);
 
-/* Waits at most so many milliseconds until everything published has been sent, contributions too; writes 1 if it has,
- * else 0. What was waiting on a connection when that ended has not been sent: the next flush answers 0 for it. */
+/* Waits at most so many milliseconds until the servers' systems have everything published, contributions too; writes 1
+ * if they have, else 0. They can take 40 ms to say so. What was waiting on a connection when that ended hasn't arrived:
+ * the next flush answers 0 for it. */
 int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession* session, int* allFlushed, int timeoutMs);
 
 /* What this session has in common with others, for as long as it lives. */
