@@ -1,14 +1,20 @@
-/* Works with several servers: subscribes to a topic, sends a request each second, and prints which connections,
+/* Works with several servers: subscribes to a topic, sends a request every two seconds, and prints which connections,
  * services and members of clusters come and go, until Ctrl-C.
  *
  *     failover HOST:PORT...
  *
- * The first address is the preferred one. Of a cluster, one instance is enough. Nothing here moves the subscription or
- * repeats a request: the session does. */
+ * The first address is the preferred one. Of a cluster, one instance is enough. The session moves the subscription and
+ * repeats a request, also when all servers have been away. The program only asks again for what the network refuses or
+ * ends. */
 #include "example.h"
 
 #define SERVICE "//zrk/refdata"
 #define TOPIC "//zrk/mktdata/ticker/ALDR"
+enum { SUBSCRIPTION_ID = 1, QUESTION_ID = 2 };
+
+static int hasStarted = 0, hasEnded = 0;
+static int isSubscriptionWanted = 1; /* and there is none */
+static int isAsking = 0;
 
 static const char* textOf(zrkapi_Element* parent, const char* name) {
     zrkapi_Element* element;
@@ -54,48 +60,58 @@ static void describe(zrkapi_Message* message) {
     fflush(stdout);
 }
 
-/* Waits 0.1 s at most, so that Ctrl-C and the clock are looked at. Returns whether more events will come. */
-static int handleNextEvent(zrkapi_Session* session) {
-    int goesOn = 1;
+static void handleMessage(zrkapi_Message* message) {
+    const zrkapi_CorrelationId id = zrkapi_Message_correlationId(message, 0);
+    describe(message);
+    if (hasType(message, "SessionStarted")) hasStarted = 1;
+    if (isLastMessage(message)) hasEnded = 1;
+    if (isEnd(message)) isSubscriptionWanted = isWorthRetrying(message);
+    if (id.valueType == ZRKAPI_CORRELATION_INT && id.value.intValue == QUESTION_ID) isAsking = 0;
+}
+
+/* Waits 0.1 s at most, so that Ctrl-C and the clock are looked at. */
+static void handleNextEvent(zrkapi_Session* session) {
     zrkapi_Event* event;
     check(zrkapi_Session_nextEvent(session, &event, 100));
     zrkapi_MessageIterator* const messages = zrkapi_MessageIterator_create(event);
-    for (zrkapi_Message* message; zrkapi_MessageIterator_next(messages, &message) == 0;) {
-        describe(message);
-        if (isLastMessage(message)) goesOn = 0;
-    }
+    for (zrkapi_Message* message; zrkapi_MessageIterator_next(messages, &message) == 0;) handleMessage(message);
     zrkapi_MessageIterator_destroy(messages);
     zrkapi_Event_release(event);
-    return goesOn;
 }
 
 static void subscribe(zrkapi_Session* session) {
-    const zrkapi_CorrelationId id = idOf(0);
+    const zrkapi_CorrelationId id = idOf(SUBSCRIPTION_ID);
     zrkapi_SubscriptionList* const list = zrkapi_SubscriptionList_create();
     check(zrkapi_SubscriptionList_add(list, TOPIC, &id, NULL, NULL, 0, 0));
     check(zrkapi_Session_subscribe(session, list, NULL, NULL, 0));
     zrkapi_SubscriptionList_destroy(list);
+    isSubscriptionWanted = 0;
 }
 
-static void sendRequest(zrkapi_Session* session, int number) {
+/* The first question opens the service. Each ends with one message, which can take as long as an outage. */
+static void ask(zrkapi_Session* session) {
+    static int numRequests = 0;
+    zrkapi_CorrelationId id = idOf(QUESTION_ID);
     zrkapi_Service* service;
+    isAsking = 1;
+    if (zrkapi_Session_getService(session, &service, SERVICE) != 0) {
+        check(zrkapi_Session_openServiceAsync(session, SERVICE, &id));
+        return;
+    }
     zrkapi_Request* request;
-    zrkapi_CorrelationId id = idOf((uint64_t)number);
-    check(zrkapi_Session_getService(session, &service, SERVICE));
     check(zrkapi_Service_createRequest(service, &request, "Echo"));
-    check(zrkapi_Element_setElementInt32(zrkapi_Request_elements(request), "text", NULL, number));
+    check(zrkapi_Element_setElementInt32(zrkapi_Request_elements(request), "text", NULL, ++numRequests));
     check(zrkapi_Session_sendRequest(session, request, &id, NULL, NULL, NULL, 0));
     zrkapi_Request_destroy(request);
 }
 
 static zrkapi_Session* createSession(char** addresses, int numAddresses) {
-    zrkapi_SessionOptions* const options = zrkapi_SessionOptions_create();
+    zrkapi_SessionOptions* const options = createOptions("localhost", "8194"); /* which the addresses replace */
     for (int i = 0; i < numAddresses; ++i) {
         const char* const host = strtok(addresses[i], ":");
         const char* const port = strtok(NULL, "");
         check(zrkapi_SessionOptions_setServerAddress(options, host, port ? (unsigned short)atoi(port) : 8194, i));
     }
-    zrkapi_SessionOptions_setAutoRestartOnDisconnection(options, 1);
     zrkapi_Session* const session = zrkapi_Session_create(options, NULL, NULL, NULL);
     zrkapi_SessionOptions_destroy(options);
     return session;
@@ -108,19 +124,12 @@ int main(int argc, char** argv) {
     }
     catchInterrupt();
     zrkapi_Session* const session = createSession(argv + 1, argc - 1);
-    const int isOpen = zrkapi_Session_start(session) == 0 && zrkapi_Session_openService(session, SERVICE) == 0;
-    if (isOpen) {
-        subscribe(session);
-    } else {
-        check(zrkapi_Session_stop(session)); /* its events say why */
-    }
+    check(zrkapi_Session_startAsync(session)); /* so that Ctrl-C ends the program also without a server */
 
-    int numRequests = 0;
-    for (zrkapi_TimePoint now, last = {0}; !isInterrupted && handleNextEvent(session);) {
-        check(zrkapi_HighResolutionClock_now(&now));
-        if (!isOpen || zrkapi_TimePointUtil_nanosecondsBetween(&last, &now) < 1000000000) continue;
-        last = now;
-        sendRequest(session, ++numRequests);
+    for (long long askTime = 0; !isInterrupted && !hasEnded; handleNextEvent(session)) {
+        if (!hasStarted || !isDue(&askTime, RETRY_PAUSE_MS)) continue;
+        if (isSubscriptionWanted) subscribe(session);
+        if (!isAsking) ask(session);
     }
     zrkapi_Session_destroy(session);
     return isInterrupted ? 0 : 1;

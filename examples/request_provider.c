@@ -5,7 +5,7 @@
  */
 #define _POSIX_C_SOURCE 200809L
 #include <stdatomic.h>
-#include <time.h>
+#include <unistd.h>
 
 #include "example.h"
 
@@ -79,17 +79,19 @@ int main(int argc, char** argv) {
     zrkapi_SessionOptions* const options = createOptions(argv[1], argv[2]);
     zrkapi_ProviderSession* const session = zrkapi_ProviderSession_create(options, handleEvent, NULL, NULL);
     zrkapi_SessionOptions_destroy(options);
-    int isRegistered = zrkapi_ProviderSession_start(session) == 0;
+    const int isStarted = zrkapi_ProviderSession_start(session) == 0;
 
     /* Others may publish the service's ticks. */
     zrkapi_ServiceRegistrationOptions* const registration = zrkapi_ServiceRegistrationOptions_create();
     zrkapi_ServiceRegistrationOptions_setPartsToRegister(registration, ZRKAPI_REGISTRATIONPARTS_OPERATIONS);
-    isRegistered = isRegistered && zrkapi_ProviderSession_registerService(session, SERVICE, NULL, registration) == 0;
+    while (isStarted && !hasEnded &&
+           zrkapi_ProviderSession_registerService(session, SERVICE, NULL, registration) != 0) {
+        sleep(RETRY_PAUSE_MS / 1000); /* "ServiceRegisterFailure" has said why */
+    }
     zrkapi_ServiceRegistrationOptions_destroy(registration);
 
     catchInterrupt();
-    const struct timespec tenthOfASecond = {0, 100000000};
-    while (isRegistered && !isInterrupted && !hasEnded) nanosleep(&tenthOfASecond, NULL);
+    while (isStarted && !isInterrupted && !hasEnded) sleep(1); /* or until Ctrl-C */
 
     if (isInterrupted) check(zrkapi_ProviderSession_deregisterService(session, SERVICE));
     zrkapi_ProviderSession_destroy(session); /* waits until the last event has been handled */

@@ -478,7 +478,10 @@ TEST(Provider, goesOnWhileAThreadWaitsForAServerThatDoesNotRead) {
 TEST(Example, answersRequestsAlsoAfterACancelAndALostConnection) {
     Server server;
     Providers& providers = server.subject<Providers>();
+    providers.refuse(Providers::HISTORY_CODE, "Not yet");
     Program provider({EXAMPLES "/request_provider", "localhost", std::to_string(server.port())});
+    provider.await("ServiceRegisterFailure");
+    providers.accept(Providers::HISTORY_CODE);
     provider.await("ServiceRegistered");
 
     providers.cancel(askForHistory(providers, INT_MAX));

@@ -460,5 +460,15 @@ TEST(FailoverExample, printsWhoComesAndGoes) {
     EXPECT_EQ(example.finish(), 0);
 }
 
+TEST(FailoverExample, goesOnAfterARestartOfAllServers) {
+    Server first, second;
+    for (Server* server : {&first, &second}) server->subject<MarketData>().tickAtOnce();
+    Program example({EXAMPLES "/failover", first.address(), second.address()});
+    for (const char* text : {"connection up: ", "connection up: ", "quote "}) example.await(text);
+    for (Server* server : {&first, &second}) restart(server, 1);
+    for (const char* text : {"service down: ", "quote ", "answer "}) example.await(text);
+    example.interrupt();
+}
+
 }  // namespace
 }  // namespace Tarnwell::kit

@@ -290,9 +290,12 @@ TEST(Session, keepsItsRequestsWhenAForkedChildLetsGoOfThem) {
 
 TEST(Example, endsWithCtrlCWhileThereIsNoServer) {
     setenv("ZRKAPI_LOGLEVEL", "WARN", 1);
-    for (const char* name : {"/subscribe", "/quote_board", "/entitlements", "/publish_quotes"}) {
-        Strings command{std::string(EXAMPLES) + name, "localhost", "1"};
-        if (name[1] == 's' || name[1] == 'q') command.push_back("ALDR");
+    for (Strings command : {Strings{"/subscribe", "localhost", "1", "ALDR"},
+                            {"/quote_board", "localhost", "1", "ALDR"},
+                            {"/entitlements", "localhost", "1"},
+                            {"/publish_quotes", "localhost", "1"},
+                            {"/failover", "localhost:1", "127.0.0.1:1"}}) {
+        command[0].insert(0, EXAMPLES);
         Program example(command);
         example.await("Failed to connect");
         example.interrupt();
