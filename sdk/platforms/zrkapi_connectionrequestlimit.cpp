@@ -53,15 +53,19 @@ int ConnectionRequestLimit::sendCancel(int requestId) {
 std::vector<int> ConnectionRequestLimit::sendWaiting() {
     std::vector<int> refused;
     if (!d_waiting.empty()) ZRK_LOG(TRACE) << "Start draining queue";
-    while (!d_waiting.empty() && hasRoom()) {
+    while (!d_waiting.empty() && hasRoom() && !d_isLost) {
         const Waiting& next = d_waiting.front();
-        if (write(next.header, next.payload) != 0) refused.push_back(next.requestId);
+        const int rc = write(next.header, next.payload);
+        d_isLost = rc == ZRKAPI_ERROR_INVALID_SESSION;
+        if (d_isLost) break;
+        if (rc != 0) refused.push_back(next.requestId);
         dropWaiting(next.requestId);
     }
     return refused;
 }
 
 void ConnectionRequestLimit::clear() {
+    d_isLost = false;
     d_numOutstanding = 0;
     d_waiting.clear();
     d_places.clear();

@@ -25,7 +25,8 @@ public:
     int sendCancel(int requestId);    // for a request that holds no place any more
     bool dropWaiting(int requestId);  // whether it has waited
 
-    // Writes what there is room for. Returns the requests that the transport has refused.
+    // Writes what there is room for. Returns the requests that the transport has refused. Once it isn't connected any
+    // more, the others wait for clear(): they end with the connection.
     [[nodiscard]] std::vector<int> sendWaiting();
     bool hasWaiting() const { return !d_waiting.empty(); }
 
@@ -44,6 +45,7 @@ private:
     PlatformTransport* const d_transport;
     const int d_limit;
     int d_numOutstanding = 0;
+    bool d_isLost = false;  // and its end is about to be told
     std::list<Waiting> d_waiting;
     std::unordered_map<int, std::list<Waiting>::iterator> d_places;  // in that list, by request id
 };

@@ -244,6 +244,30 @@ TEST(PlatformConnection, tellsOfAWaitingRequestThatTheTransportRefuses) {
     EXPECT_THAT(connection.takeLog(), ElementsAre("TERMINATED 0"));
 }
 
+TEST(PlatformConnection, triesNoFurtherWaitingRequestOnceTheTransportIsNotConnected) {
+    Connection connection(2);
+    connection.connect();
+    std::vector<int> ids;
+    for (const char* name : {"A", "B", "C", "D"}) ids.push_back(connection.send(name));
+    connection.takeSent(ids);
+    connection.d_transport->sendResult = ZRKAPI_ERROR_INVALID_SESSION;
+    connection.answer(ids[0]);  // which had arrived before
+    connection.d_transport->sendResult = 0;
+    connection.answer(ids[1]);
+    EXPECT_THAT(connection.takeSent(ids), IsEmpty());
+    EXPECT_TRUE(connection.d_connection.hasWaitingRequests());
+    connection.d_transport->report(PlatformTransport::TERMINATED);
+    EXPECT_EQ(connection.d_connection.numLosses(), 1);
+    EXPECT_THAT(connection.takeLog(),
+                ElementsAre("A FINAL_RESPONSE", "B FINAL_RESPONSE", "C IO_ERROR", "D IO_ERROR", "TERMINATED 0"));
+
+    connection.connect();
+    ids.clear();
+    for (const char* name : {"A", "B", "C"}) ids.push_back(connection.send(name));
+    connection.answer(ids[0]);
+    EXPECT_EQ(connection.takeSent(ids).size(), 3u);
+}
+
 TEST(PlatformConnection, refusesRequestsThatItCantSend) {
     Connection connection;
     PlatformConnection& subject = connection.d_connection;
