@@ -29,6 +29,11 @@ public:
             if (quotes.stream.wantsTicks) quotes.sendNext(epoch);
         }
     }
+    void addTopicsTo(std::set<int>* topics) const {
+        for (const auto& [handle, quotes] : d_quotes) {
+            if (quotes.stream.wantsTicks) topics->insert(numberOfTopic(quotes.stream.uts));
+        }
+    }
 
 private:
     struct Quotes {
@@ -169,6 +174,14 @@ std::vector<int> Network::ports() const {
 void Network::tick() {
     run([&] {
         for (const auto& server : d_servers) server->subject<StampedQuotes>().tick(epoch());
+    });
+}
+
+std::set<int> Network::topicsOfTicks() const {
+    return run([&] {
+        std::set<int> topics;
+        for (const auto& server : d_servers) server->subject<StampedQuotes>().addTopicsTo(&topics);
+        return topics;
     });
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -33,7 +34,8 @@ public:
     std::vector<int> ports() const;
     kit::Road road() const { return d_road; }
 
-    void tick();  // once in every stream of the servers' own
+    void tick();                          // once in every stream of the servers' own
+    std::set<int> topicsOfTicks() const;  // that have such streams
 
     void misbehave();  // in one way, or no longer
     void recover();    // from everything that keeps clients away

@@ -70,9 +70,20 @@ void Round::awaitCalm() {
                 const std::string missing = client ? client->whatIsMissing() : "A seat stays empty";
                 if (!missing.empty()) return missing;
             }
+            for (const int topic : d_network.topicsOfTicks()) {
+                if (!isWanted(topic)) return "Nobody closes a stream of " + topicNamed(topic);
+            }
             return "";
         });
     }
+}
+
+bool Round::isWanted(int topic) {
+    for (int seat = 0; seat < NUM_SEATS; ++seat) {
+        const Use client = useOf(seat);
+        if (client && client->ledger().hasOpen(SUBSCRIPTION, topic)) return true;
+    }
+    return false;
 }
 
 Round::Use Round::useOf(int seat) {

@@ -31,6 +31,7 @@ private:
     void attend(int seat);
     void storm(std::chrono::milliseconds time);
     void awaitCalm();
+    bool isWanted(int topic);  // by a subscription
 
     Network d_network;
     zrkapi_EventDispatcher* d_dispatcher = nullptr;
