@@ -568,11 +568,14 @@ TEST_P(BothEnds, exchangeARequestAndItsResponses) {
 // The socket takes only a part of the ticks, and the response waits behind them.
 TEST(ProviderSession, hasSentAllTicksAndResponsesWhenItStops) {
     constexpr int NUM_TICKS = 10'000;
-    const std::pair<Road, bool> cases[] = {{CONNECTOR, false}, {TLS, false}, {CONNECTOR, true}};
-    for (const auto& [road, stopsInHandler] : cases) {
-        SCOPED_TRACE(std::to_string(road) + (stopsInHandler ? ", stopped by its handler too" : ""));
-        Server server(serverSettings(road));
-        const Options options(server.port(), road);
+    const struct {
+        Road road;
+        bool stopsInHandler;
+    } cases[] = {{CONNECTOR, false}, {TLS, false}, {CONNECTOR, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.road) + (c.stopsInHandler ? ", stopped by its handler too" : ""));
+        Server server(serverSettings(c.road));
+        const Options options(server.port(), c.road);
         zrkapi_SessionOptions_setMaxEventQueueSize(options, 1'000'000);
         zrkapi_SessionOptions_setFlushPublishedEventsTimeout(options, 30'000);
         std::atomic<zrkapi_Topic*> topic = nullptr;
@@ -585,7 +588,7 @@ TEST(ProviderSession, hasSentAllTicksAndResponsesWhenItStops) {
             EXPECT_OK(zrkapi_ProviderSession_publish(session, ticks));
             EXPECT_OK(zrkapi_ProviderSession_sendResponse(session, response, false));
             hasAnswered.count_down();
-            if (stopsInHandler) {
+            if (c.stopsInHandler) {
                 EXPECT_EQ(zrkapi_ProviderSession_stop(session), ZRKAPI_ERROR_ILLEGAL_STATE);
             }
         });
