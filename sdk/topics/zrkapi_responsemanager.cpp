@@ -188,7 +188,7 @@ int ResponseManager::sendServiceResponse(const OutResponseEventImpl& event, bool
             << (LogMessage() << "ResolveResponse encode failed").addAttribute(LabelUtil::resultCodeLabel(encodeResult));
         return ZRKAPI_ERROR_CODEC_FAILURE;
     }
-    if (const int rc = send(requester, apimsg::MessageType::RESPONSE, payload, isPartial)) return rc;
+    if (const int rc = send(request->second, apimsg::MessageType::RESPONSE, payload, isPartial)) return rc;
     *connection = requester.connection;
     if (!isPartial) close(request);
     return 0;
@@ -205,7 +205,7 @@ int ResponseManager::sendPermissionResponse(MessageImpl& message, bool isPartial
     apimsg::ResolveResponse response;
     int rc = PermissionUtil::readResponse(&response, AdminDictionaryUtil::elements(message), unanswered);
     const bool isFinal = !isPartial || response.resolveResult.size() == unanswered.size();
-    if (rc == 0) rc = sendResolveResponse(response, request->second.requester, !isFinal);
+    if (rc == 0) rc = sendResolveResponse(response, request->second, !isFinal);
     if (rc != 0) {
         for (const apimsg::ResolveResult& result : response.resolveResult) {
             ZRK_LOG_TO(d_category, TRACE) << "Rolling back for topic = " << result.topicString;
@@ -226,9 +226,10 @@ int ResponseManager::sendPermissionResponse(MessageImpl& message, bool isPartial
     return 0;
 }
 
-int ResponseManager::sendResolveResponse(const apimsg::ResolveResponse& response, const Requester& requester,
+int ResponseManager::sendResolveResponse(const apimsg::ResolveResponse& response, const OpenRequest& request,
                                          bool isPartial) const {
-    ZRK_LOG_TO(d_category, DEBUG) << requester.connection << " <-- ResolveResponse = " << qenat::printed(response)
+    ZRK_LOG_TO(d_category, DEBUG) << request.requester.connection
+                                  << " <-- ResolveResponse = " << qenat::printed(response)
                                   << ", isPartial = " << isPartial;
     qenbb::Blob payload(d_context.blobBufferFactory.get());
     if (const int rc = Requester::encode(&payload, response)) {
@@ -236,15 +237,19 @@ int ResponseManager::sendResolveResponse(const apimsg::ResolveResponse& response
             << (LogMessage() << "ResolveResponse encode failed").addAttribute(LabelUtil::resultCodeLabel(rc));
         return fail(ZRKAPI_ERROR_CODEC_FAILURE, "ResolveResponse encode failed, rc = '%d'", rc);
     }
-    return send(requester, apimsg::MessageType::RESOLVE_RESPONSE, payload, isPartial);
+    return send(request, apimsg::MessageType::RESOLVE_RESPONSE, payload, isPartial);
 }
 
-int ResponseManager::send(const Requester& requester, int messageType, const qenbb::Blob& payload,
+int ResponseManager::send(const OpenRequest& request, int messageType, const qenbb::Blob& payload,
                           bool isPartial) const {
-    const int rc =
-        requester.sendPacket(d_context.platformProxy.get(), messageType, apimsg::Encoding::e_BER, payload, isPartial);
+    // The network drops what comes behind the deregistration, which can begin at any moment.
+    const std::atomic<bool>& isTooLate = request.service->isBeingDeregistered;
+    const int rc = isTooLate ? 0
+                             : request.requester.sendPacket(d_context.platformProxy.get(), messageType,
+                                                            apimsg::Encoding::e_BER, payload, isPartial);
     // To the application this is a send that waits.
-    return rc == ZRKAPI_ERROR_INVALID_SESSION ? fail(rc, "sendMessageSync failed: Bad ConnectionContext") : rc;
+    if (rc == ZRKAPI_ERROR_INVALID_SESSION) return fail(rc, "sendMessageSync failed: Bad ConnectionContext");
+    return rc == 0 && isTooLate ? refuse(CANCELLED, &request.id) : rc;
 }
 
 int ResponseManager::refuse(const char* text, const OwnedCorrelationId* id) const {

@@ -55,8 +55,8 @@ private:
     // These give the connection that the response has gone to.
     int sendServiceResponse(const OutResponseEventImpl& event, bool isPartial, ConnectionContext* connection);
     int sendPermissionResponse(MessageImpl& message, bool isPartial, ConnectionContext* connection);
-    int sendResolveResponse(const apimsg::ResolveResponse& response, const Requester& requester, bool isPartial) const;
-    int send(const Requester& requester, int messageType, const qenbb::Blob& payload, bool isPartial) const;
+    int sendResolveResponse(const apimsg::ResolveResponse& response, const OpenRequest& request, bool isPartial) const;
+    int send(const OpenRequest& request, int messageType, const qenbb::Blob& payload, bool isPartial) const;
     int refuse(const char* text, const OwnedCorrelationId* id = nullptr) const;
 
     const ProviderContext d_context;

@@ -159,6 +159,16 @@ TEST_F(Responses, areNotAwaitedForRequestsThatHaveEndedAlsoWithEqualKeys) {
     EXPECT_EQ(take(), Lines(2, CANCELLED));
 }
 
+TEST_F(Responses, thatMayFollowTheDeregistrationOfTheirServiceAreRefused) {
+    const OwnedCorrelationId id = request(A), permission = askPermission({a});
+    service->isBeingDeregistered = true;
+    EXPECT_TRUE(failsWith(respond(id), ILLEGAL, "Request is cancelled"));
+    EXPECT_TRUE(failsWith(permit(permission, {{"topic", a}, {"result", 0}}), ILLEGAL, "Request is cancelled"));
+    EXPECT_THAT(take(), IsEmpty());
+    responses->serviceDeregistered(service);
+    EXPECT_EQ(take(), Lines(2, CANCELLED));
+}
+
 TEST_F(Responses, thatWaitForRoomDontHoldUpTheNetwork) {
     const OwnedCorrelationId id = request(A);
     proxy->onFlush = [&](const ConnectionContext& connection) {
