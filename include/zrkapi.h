@@ -637,7 +637,8 @@ int zrkapi_Session_cancel(zrkapi_Session* session, const zrkapi_CorrelationId* i
 /* Sends a request, which stays the caller's and may be sent again. Any number of PARTIAL_RESPONSE events follow, and
  * then one RESPONSE event, or a REQUEST_STATUS event with "RequestFailure". With that last event the id is free again.
  * A response that can't be read, as after a change of the service's schema, comes as an event without messages: only a
- * queue of its own tells whose it was. The session sets no time limit: cancel a request that you no longer wait for.
+ * queue of its own tells whose it was. The session sets no time limit, and a provider that can't read a request never
+ * answers it: cancel one that you no longer wait for.
  *
  * Requests that are sent during an outage wait for its end, without a limit on their number or age. One whose
  * connection is lost before its last response is sent again: it can reach its provider twice, and partial responses can
@@ -868,7 +869,7 @@ int zrkapi_Message_print(zrkapi_Message* message, zrkapi_StreamWriter writer, vo
  * element has a value, or an array of values, or elements inside it by name. Elements belong to the message, request or
  * event that they are in, and no function here creates or frees one by itself. Any number of threads may read a tree;
  * nobody may use it while a thread changes it. Where an element is looked up, give its name as a text or as a handle,
- * which is faster and decides when both are given. */
+ * which is faster and decides when both are given. Elements of the types BYTEARRAY and DECIMAL never have a value. */
 
 enum {
     ZRKAPI_DATATYPE_BOOL = 1,
@@ -1425,7 +1426,8 @@ int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event
 
 /* Answers a request that came in a REQUEST event. A partial response, 1, lets more follow; 0 ends the request. Waits
  * while the server is far behind with reading. The event stays the caller's. A request that needs no answer any more
- * ends with a REQUEST_STATUS event: "RequestFailure", of the category CANCELED. */
+ * ends with a REQUEST_STATUS event: "RequestFailure", of the category CANCELED. ZRKAPI_ERROR_CODEC_FAILURE says that
+ * the response lacks a required element or has a value that can't be sent; the request still waits for another. */
 int zrkapi_ProviderSession_sendResponse(zrkapi_ProviderSession* session, zrkapi_Event* event, int isPartialResponse);
 
 /* Waits at most so many milliseconds until the servers' systems have everything published, contributions too; writes 1
