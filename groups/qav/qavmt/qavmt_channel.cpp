@@ -17,6 +17,9 @@ constexpr int MAX_ROUNDS = 16;
 
 constexpr int MAX_READ_BUFFERS = 32, MAX_WRITE_BUFFERS = 64;
 
+// Enough for all that a socket holds.
+constexpr int MAX_LAST_READS = 1000;
+
 // A caller writes by itself when the last write is so old. Messages that come faster are gathered.
 constexpr int64_t IDLE_TIME_NS = 20'000;
 
@@ -168,6 +171,15 @@ void Channel::deliver() {
     d_owner->onChannelData(*this, &d_data);
 }
 
+// The peer may have ended behind a burst of its own, and a write be the first to notice.
+void Channel::readLast() {
+    int64_t numReadBefore = -1;
+    for (int i = 0; i < MAX_LAST_READS && d_isReadEnabled && d_numBytesRead != numReadBefore; ++i) {
+        numReadBefore = d_numBytesRead;
+        (void)readSome();
+    }
+}
+
 void Channel::setReadTimer() {
     if (d_readTimeout == qors::TimeInterval() || !isReading()) return;
     const qors::TimeInterval deadline = qors::SystemTime::nowRealtimeClock() + d_readTimeout;
@@ -216,7 +228,7 @@ int Channel::writeDirectly() {
     qormt::LockGuard lock(d_mutex);
     d_hasCallerWritten.signal();
     countWritten(std::max(result, 0));
-    if (hasFailed) close(SEND_CLOSED);
+    if (hasFailed) closeAfterFailedWrite();
     if (d_queueSize == 0) {
         becomeIdle();
         return 0;
@@ -241,7 +253,10 @@ void Channel::writePass() {
         if (length == SocketStatus::WOULD_BLOCK) return waitForWriting();
         if (length < 0) {
             stopWaitingForWriting();
-            if (shutdown(SEND) != 0) raise(ChannelEvents::MESSAGE_DISCARDED);
+            qormt::LockGuard lock(d_mutex);
+            const bool wasOpen = closeAfterFailedWrite();
+            lock.unlock();
+            if (!wasOpen) raise(ChannelEvents::MESSAGE_DISCARDED);
             return;
         }
     }
@@ -342,6 +357,12 @@ bool Channel::close(int directions) {
     }
     if (isClosed() && !post(&Channel::handleDown)) d_shutdownState &= ~closedNow;
     return true;
+}
+
+// What the peer had sent still goes to the owner.
+bool Channel::closeAfterFailedWrite() {
+    if (!isClosed(RECEIVE_CLOSED)) post(&Channel::readLast);
+    return close(SEND_CLOSED);
 }
 
 void Channel::handleReadClosed() {

@@ -501,6 +501,25 @@ TEST_F(ChannelPools, sendABurstBeforeTheEnd) {
     waitFor(ChannelEvents::CHANNEL_DOWN);
 }
 
+TEST_F(ChannelPools, receiveABurstBeforeTheEndThatAWriteNotices) {
+    Peer peer;
+    const auto channel = open(&peer);
+    const std::string sent(100'000, 'x');
+    peer.send(sent);
+    peer.close();
+    std::string received;
+    const auto answer = [&](int result, int* numConsumed, int* numNeeded, const qenbb::Blob& data) {
+        if (result != AsyncChannel::RESULT_SUCCESS) return;  // the end of the pool cancels it
+        received += textOf(data);
+        *numConsumed = data.length();
+        *numNeeded = 1;
+        (void)channel->write(blobOf("answer"));
+    };
+    EXPECT_EQ(channel->read(1, answer), 0);
+    waitFor(ChannelEvents::CHANNEL_DOWN);
+    EXPECT_EQ(received.size(), sent.size());
+}
+
 TEST_F(ChannelPools, stopBehindAWriteThatIsOnItsWay) {
     Peer peer;
     Latch isWriting(1), mayGoOn(1);
