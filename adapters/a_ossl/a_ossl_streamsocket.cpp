@@ -376,6 +376,8 @@ int StreamSocket::write(const void* data, size_t length) {
 
 int StreamSocket::writev(const qavso::ConstBuffer* buffers, int count) {
     using qavso::IoVecUtil;
+    // OpenSSL would find fault with other data than those that it couldn't send, and then read no more either.
+    if (d_hasFailed) return SocketStatus::CONNECTION_DEAD;
     const size_t length =
         std::min(IoVecUtil::length(buffers, count), d_isBlocking ? INT_MAX - RECORD_SIZE : MAX_BYTES_PER_WRITE);
     size_t numWritten = 0;
@@ -416,7 +418,7 @@ int StreamSocket::blockingMode(int* mode) const {
 // The end of what we send is told to the peer; its own end isn't waited for.
 int StreamSocket::shutdown(int direction) {
     if (direction != qavso::ShutdownDirection::RECEIVE) {
-        (void)run(nullptr, [this](SSL* ssl) NO_THREAD_SAFETY_ANALYSIS {
+        (void)run(nullptr, [this](SSL* ssl) {
             if (d_hasFailed || !SSL_is_init_finished(ssl)) return 1;
             const int result = SSL_shutdown(ssl);
             return result == 0 ? 1 : result;

@@ -131,10 +131,10 @@ private:
     const Reporting d_reporting;
     std::atomic<bool> d_isBlocking{false};
     std::atomic<bool> d_writesAfterReading{false};
+    std::atomic<bool> d_hasFailed{false};  // the peer can't be told anything any more
 
     mutable qormt::Mutex d_mutex;  // held for each call of OpenSSL, and never while waiting
     const Connection d_connection GUARDED_BY(d_mutex);
-    bool d_hasFailed GUARDED_BY(d_mutex) = false;      // the peer can't be told anything any more
     qavso::IPv4Address d_localAddress, d_peerAddress;  // for reports, when the connection is gone
 };
 

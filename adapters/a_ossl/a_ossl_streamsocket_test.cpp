@@ -122,6 +122,16 @@ TEST_F(StreamSockets, tellHowTheConnectionEnded) {
     EXPECT_EQ(d_client->read(&byte, 1), SocketStatus::UNCLASSIFIED);
 }
 
+TEST_F(StreamSockets, readWhatCameBeforeTheEndThatWritesHaveMet) {
+    connect();
+    const std::string sent = pattern(50'000);
+    writeAll(d_server.get(), sent);
+    d_server.reset();
+    while (d_client->write("two", 3) > 0) std::this_thread::yield();
+    EXPECT_EQ(d_client->write("x", 1), SocketStatus::CONNECTION_DEAD);
+    EXPECT_TRUE(readAll(d_client.get(), sent.size()) == sent);
+}
+
 TEST_F(StreamSockets, waitUntilTheyAreReady) {
     connect();
     d_client->setBlockingMode(qavso::BlockingMode::NON_BLOCKING);
