@@ -1236,8 +1236,9 @@ void zrkapi_EventFormatter_destroy(zrkapi_EventFormatter* formatter);
 int zrkapi_EventFormatter_appendMessage(zrkapi_EventFormatter* formatter, const char* typeString, zrkapi_Name* typeName,
                                         zrkapi_Topic* topic);
 
-/* The same with a number that you give: in each topic one above the last, also after a restart. Once a topic has such
- * numbers, all its messages and recaps need them; a recap that was asked for has the last one again. */
+/* The same with a number that you give: in each topic one above the last, also after a restart. The first message or
+ * recap of a topic decides whether all have such numbers. Then a recap that was asked for has the last one again, and
+ * can't come in fragments. */
 int zrkapi_EventFormatter_appendMessageSeq(zrkapi_EventFormatter* formatter, const char* typeString,
                                            zrkapi_Name* typeName, zrkapi_Topic* topic, int sequenceNumber);
 
