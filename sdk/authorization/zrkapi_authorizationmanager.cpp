@@ -85,7 +85,15 @@ int AuthorizationManager::sendAuthorizationRequest(const RequestImpl& request, c
         LockGuard guard(d_mutex);
         d_requests[id] = added;
     }
-    change([&](Authorizations& all) { all.add(added); });
+    change([&](Authorizations& all) {
+        // A purge finds the request from here on, and waits for the mutex.
+        added->cancelOnPurge(weakly([this, weakRequest = std::weak_ptr(added)] {
+            ZRK_LOG_CATEGORY("zrkapi.session.authorizationmanager");
+            ZRK_LOG(TRACE) << "Cancel called";
+            if (const RequestPtr purged = weakRequest.lock()) cancel(purged);
+        }));
+        all.add(added);
+    });
     return 0;
 }
 
@@ -215,15 +223,6 @@ void AuthorizationManager::handleClones(const Attempt& attempt, const Authorizat
 }
 
 // ---- Effects
-
-// Not posted: a purge that follows the application's call must find the request.
-void AuthorizationManager::start(const RequestPtr& request) {
-    request->cancelOnPurge(weakly([this, weakRequest = std::weak_ptr(request)] {
-        ZRK_LOG_CATEGORY("zrkapi.session.authorizationmanager");
-        ZRK_LOG(TRACE) << "Cancel called";
-        if (const RequestPtr purged = weakRequest.lock()) cancel(purged);
-    }));
-}
 
 void AuthorizationManager::send(const Attempt& attempt, const Ref<UserHandleImpl>& identity,
                                 const Authorizations::BackEndRequest& request) {

@@ -73,7 +73,6 @@ private:
 
     // The effects, which are asked for under the mutex.
     void post(Job job);
-    void start(const RequestPtr& request) override;
     void send(const Attempt& attempt, const Ref<UserHandleImpl>& identity,
               const Authorizations::BackEndRequest& request) override;
     void askPermissions(const Attempt& attempt, const Ref<UserHandleImpl>& identity) override;

@@ -445,16 +445,23 @@ TEST_F(Authorization, endsARequestThatIsRevokedBeforeItsSuccess) {
                                     "11 #3 AuthorizationRevoked = { }", success(5, 3)));
 }
 
-TEST_F(Authorization, endsWithAPurgeOfTheQueueOfTheRequestThatWasSent) {
-    authorize(1, "V2", nullptr, queue);
-    grant(a);
-    grant(b);
-    up(2);
-    queue->purge();
-    EXPECT_FALSE(identity->isAuthorized());
-    EXPECT_EQ(context.correlationRegistry->size(), 0u);
-    EXPECT_THAT(told(), ElementsAre("withdrawn", "ready 2"));
-    EXPECT_EQ(describe(queue->tryNextEvent()), "none");
+TEST_F(Authorization, endsWithAPurgeOfTheQueueOfItsRequests) {
+    for (const bool isAuthorized : {false, true}) {
+        for (const int id : {1, 2}) authorize(id, "V2", nullptr, queue);  // the second one waits for the first
+        if (isAuthorized) {
+            grant(a);
+            grant(b);
+            authorize(3, "V2", nullptr, queue);
+            up(2);
+        }
+        queue->purge();
+        settle();
+        EXPECT_FALSE(identity->isAuthorized());
+        EXPECT_EQ(context.correlationRegistry->size(), 0u);
+        EXPECT_TRUE(manager->isIdle());
+        EXPECT_THAT(told(), testing::Contains(isAuthorized ? "ready 2" : "withdrawn"));
+        EXPECT_EQ(describe(queue->tryNextEvent()), "none");
+    }
 }
 
 TEST_F(Authorization, tellsACancelledRequestNothingThatWasOnItsWay) {

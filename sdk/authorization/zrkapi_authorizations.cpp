@@ -92,7 +92,6 @@ void Authorizations::resume(const UserHandleImpl& identity) {
 // ---- Sending
 
 void Authorizations::start(Authorization& authorization) {
-    d_effects.start(authorization.requests.front());
     authorization.source = authorization.requests.front()->source;
     for (const auto& [connection, unready] : d_connections) authorization.awaited.insert(connection);
     authorization.identity->suppressEncryptedAuthInfo(!authorization.source->isV2());

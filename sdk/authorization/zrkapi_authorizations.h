@@ -61,8 +61,6 @@ public:
     // In the order in which they must happen. None may call back.
     class Effects {
     public:
-        virtual void start(const RequestPtr& request) = 0;
-
         // Each attempt is abandoned once, also one that has been answered.
         virtual void send(const Attempt& attempt, const Ref<UserHandleImpl>& identity,
                           const BackEndRequest& request) = 0;

@@ -31,7 +31,6 @@ struct Immediate final : Authorizations::Effects {
     }
     void tellFailure(Authorizations::Withdrawal withdrawal) override { events.tellFailure(withdrawal); }
 
-    void start(const Authorizations::RequestPtr&) override {}
     void sendNodeStatus(const Identity&, const ConnectionContext&, int) override {}
     void endUsesOf(const Identity&) override {}
     void reportProgress() override {}

@@ -63,8 +63,17 @@ private:
         AuthorizationSource source{d_service, *d_service->findOperation(draw(2) ? "V2" : "VC"), {}, {}, {}};
         if (draw(2)) source.token = "token";
         const auto request = std::make_shared<UserRequest>(integerId(1), nullptr, d_identities[draw(2)], source);
+        const auto keepsIdentity = [&](const auto& entry) {
+            return entry.first->identity == request->identity && entry.second != ENDED;
+        };
+        if (std::ranges::none_of(d_requests, keepsIdentity)) awaitAll(*request->identity);
         d_requests.emplace_back(request, OPEN);
         d_machine.add(request);
+    }
+    // Its next request will be sent, and succeeds when all connections of now have answered or gone.
+    void awaitAll(const UserHandleImpl& identity) {
+        std::set<ConnectionContext>& awaited = d_awaited[identity.number()] = {};
+        for (const auto& [platform, connection] : d_up) awaited.insert(connection);
     }
     State& stateOf(const RequestPtr& request) {
         return std::ranges::find(d_requests, request, &std::pair<RequestPtr, State>::first)->second;
@@ -77,6 +86,7 @@ private:
         stateOf(request) = ENDED;
         if (!d_machine.cancel(request)) return;
         if (isInterrupted) step();
+        awaitAll(*request->identity);
         d_machine.resume(*request->identity);
     }
     void togglePlatform(int platform) {
@@ -112,11 +122,6 @@ private:
         d_machine.onAnswer(call.attempt, {Answer::GRANTED, call.kind == Call::V2 ? &header : nullptr});
     }
 
-    void start(const RequestPtr& request) override {
-        EXPECT_EQ(stateOf(request), OPEN);
-        std::set<ConnectionContext>& awaited = d_awaited[request->identity->number()] = {};
-        for (const auto& [platform, connection] : d_up) awaited.insert(connection);
-    }
     void send(const Attempt& attempt, const Ref<UserHandleImpl>&,
               const Authorizations::BackEndRequest& request) override {
         EXPECT_EQ(d_up.at(attempt.connection.platformId()), attempt.connection);
@@ -131,7 +136,10 @@ private:
     }
     void abandon(uint64_t number) override { EXPECT_TRUE(std::exchange(d_calls.at(number - 1).isLive, false)); }
     void sendNodeStatus(const Ref<UserHandleImpl>&, const ConnectionContext&, int) override {}
-    void endUsesOf(const Ref<UserHandleImpl>& identity) override { EXPECT_FALSE(identity->isAuthorized()); }
+    void endUsesOf(const Ref<UserHandleImpl>& identity) override {
+        EXPECT_FALSE(identity->isAuthorized());
+        awaitAll(*identity);
+    }
     void reportProgress() override {}
     void reportReady(const ConnectionContext& connection) override { EXPECT_EQ(++d_numReady[connection], 1); }
     void tellSuccess(const RequestPtr& request, const Authorizations::SourcePtr&, const qenbb::Blob&) override {
