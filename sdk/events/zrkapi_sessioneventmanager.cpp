@@ -83,8 +83,7 @@ private:
 
     struct Queue {
         EventBacklog events;
-        Ref<DataLossEvent> dataLoss;
-        bool isDataLossLast = false;  // then further drops join it
+        Ref<DataLossEvent> dataLoss;  // while it is the last event: further drops join it
         bool hasJob = false;          // on the dispatcher, which will look at the queue again
         bool isBeingHandled = false;  // its events are handled one at a time
     };
@@ -115,7 +114,7 @@ private:
     }
 
     PublishResult::Enum publish(Ref<EventImpl>&& event, Queue& queue, bool isForced);
-    bool drop(const EventImpl& event, Queue& queue, Ref<EventImpl>* replaced) REQUIRES(d_mutex);
+    bool drop(const EventImpl& event, Queue& queue) REQUIRES(d_mutex);
     void pushBack(Ref<EventImpl> event, Queue& queue, Sleepers&& sleepers = {}) REQUIRES(d_mutex);
     void announce(Queue& queue, Sleepers&& sleepers = {}) REQUIRES(d_mutex);
     void markSlowConsumer() REQUIRES(d_mutex);
@@ -140,8 +139,8 @@ private:
     Ref<EventDispatcherImpl> d_dispatcher;  // null without a handler; goes with the manager, not with a late job
     qutl::ObjectCategory d_category;
 
-    // While the application is not slow, has no warning to come, and the session goes on, taking an event changes
-    // nothing here, and needs no mutex. Changes under it.
+    // While the application is not slow, has no warning to come, nothing more can join a loss, and the session goes on,
+    // taking an event changes nothing here, and needs no mutex. Changes under it.
     std::atomic<bool> d_isCalm{true};
 
     // Of threads that read at once: an event's beforeDelivery has run before the next event's begins. Comes first.
@@ -219,30 +218,28 @@ EventPublisher SessionEventManager::Core::publisher(QueueId id, bool isForced) {
 }
 
 PublishResult::Enum SessionEventManager::Core::publish(Ref<EventImpl>&& event, Queue& queue, bool isForced) {
-    Ref<EventImpl> replaced;  // both outlive the guard
-    Sleepers sleepers;
+    Sleepers sleepers;  // outlives the guard
     LockGuard guard(d_mutex);
     if (d_isStopped) {
         ZRK_LOG_TO(d_category, DEBUG) << "Dropping " << (isForced ? "forced event " : "event ") << event->eventType()
                                       << " because SessionEventManager already stopped.";
         return PublishResult::STOPPED;
     }
-    if (!isForced && hasPending(d_settings.queueSize) && drop(*event, queue, &replaced)) {
-        return PublishResult::DROPPED;
-    }
+    if (!isForced && hasPending(d_settings.queueSize) && drop(*event, queue)) return PublishResult::DROPPED;
     pushBack(std::move(event), queue, std::move(sleepers));
     if (d_isSlow || !hasPending(d_hiMark)) return PublishResult::QUEUED;
     markSlowConsumer();
     return isForced ? PublishResult::QUEUED : PublishResult::SLOW;
 }
 
-bool SessionEventManager::Core::drop(const EventImpl& event, Queue& queue, Ref<EventImpl>* replaced) {
+bool SessionEventManager::Core::drop(const EventImpl& event, Queue& queue) {
     const auto* const droppable = dynamic_cast<const DroppableEvent*>(&event);
     if (!droppable) return false;
-    if (!queue.isDataLossLast || !queue.dataLoss->absorb(event)) {
-        *replaced = std::exchange(queue.dataLoss, droppable->createDataLossEvent());
-        pushBack(queue.dataLoss, queue);
-        queue.isDataLossLast = true;
+    if (!queue.dataLoss || !queue.dataLoss->absorb(event)) {
+        Ref<DataLossEvent> dataLoss = droppable->createDataLossEvent();
+        pushBack(dataLoss, queue);
+        queue.dataLoss = std::move(dataLoss);
+        d_isCalm = false;
     }
     if (d_numDropped++ == 0) {
         ZRK_LOG_TO(d_category, WARN) << "Slow consumer: event queue is full, events are being dropped.";
@@ -252,7 +249,7 @@ bool SessionEventManager::Core::drop(const EventImpl& event, Queue& queue, Ref<E
 }
 
 void SessionEventManager::Core::pushBack(Ref<EventImpl> event, Queue& queue, Sleepers&& sleepers) {
-    queue.isDataLossLast = false;
+    queue.dataLoss = nullptr;
     announce(queue, std::move(sleepers));
     queue.events.push(std::move(event));
 }
@@ -329,8 +326,11 @@ Ref<EventImpl> SessionEventManager::Core::takeFirst(Queue& queue) {
         d_finalEvent = nullptr;
         d_changed.broadcast();  // other readers would wait for ever
     }
+    if (event == queue.dataLoss) queue.dataLoss = nullptr;  // it holds ids of the application's
     if (d_isSlow && numPending() <= d_loMark) clearSlowConsumer();
-    if (!d_isCalm) d_isCalm = !d_isSlow && !d_adminEvent && !d_isStopped;
+    if (!d_isCalm) {
+        d_isCalm = !d_isSlow && !d_adminEvent && !d_isStopped && !d_queues[STATUS].dataLoss && !d_queues[DATA].dataLoss;
+    }
     releaseFinalEvent();
     return event;
 }

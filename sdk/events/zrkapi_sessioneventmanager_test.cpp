@@ -21,6 +21,8 @@ struct TestMessage : zrkapi_Message {
 };
 
 struct TestDataLoss : DataLossEvent {
+    TestDataLoss() { ++numAlive; }
+    ~TestDataLoss() override { --numAlive; }
     bool absorb(const EventImpl&) override { return ++numDropped, true; }
     int eventType() const override { return ZRKAPI_EVENTTYPE_ADMIN; }
     Ref<MessageIteratorImpl> createMessageIterator() override {
@@ -29,6 +31,7 @@ struct TestDataLoss : DataLossEvent {
         return event->createMessageIterator();
     }
     int numDropped = 1;
+    static inline std::atomic<int> numAlive = 0;
 };
 
 struct TestData : DroppableEvent {
@@ -88,6 +91,7 @@ TEST(SessionEventManager, warnsAndDropsDataWhenTheApplicationIsSlow) {
     EXPECT_THAT(results, ElementsAre(0, 0, 0, 0, 0, 1, 0, -1, -1, -1, -1, -1));
     EXPECT_THAT(readAll(events),
                 ElementsAre("slow", "8", "8", "8", "8", "not slow, dropped 5", "8", "8", "8", "lost 5"));
+    EXPECT_EQ(TestDataLoss::numAlive, 0);  // one that has been read would keep the ids of subscriptions
 }
 
 TEST(SessionEventManager, countsEachEventAsPendingUntilItIsRead) {
