@@ -170,6 +170,8 @@ bool Authorizations::connectionUp(const ConnectionContext& connection) {
             unready.insert(number);
             continue;
         }
+        // It may be used before the token comes. So a success that is still to be told waits for its answer.
+        authorization.awaited.insert(connection);
         size_t numTokens = authorization.exchanges.size();
         for (const auto& [attempt, count] : authorization.clones) numTokens += count;
         if (numTokens < d_connections.size()) cloneTokens(authorization, 1);

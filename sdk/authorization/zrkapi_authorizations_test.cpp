@@ -74,6 +74,7 @@ private:
     void awaitAll(const UserHandleImpl& identity) {
         std::set<ConnectionContext>& awaited = d_awaited[identity.number()] = {};
         for (const auto& [platform, connection] : d_up) awaited.insert(connection);
+        d_isAwaitedEverywhere.insert(identity.number());
     }
     State& stateOf(const RequestPtr& request) {
         return std::ranges::find(d_requests, request, &std::pair<RequestPtr, State>::first)->second;
@@ -145,6 +146,10 @@ private:
     void tellSuccess(const RequestPtr& request, const Authorizations::SourcePtr&, const qenbb::Blob&) override {
         EXPECT_EQ(std::exchange(stateOf(request), SUCCEEDED), OPEN);
         EXPECT_TRUE(d_awaited[request->identity->number()].empty());
+        if (!d_isAwaitedEverywhere.erase(request->identity->number())) return;
+        for (const auto& [platform, connection] : d_up) {
+            EXPECT_TRUE(d_numReady[connection] == 0 || request->identity->isAuthorizedOn(connection));
+        }
     }
     void tellFailure(Authorizations::Withdrawal withdrawal) override {
         for (const RequestPtr& request : withdrawal.requests) {
@@ -167,6 +172,7 @@ private:
     std::vector<Call> d_calls;  // in the order of their numbers
     std::map<int, ConnectionContext> d_up;
     std::map<uint32_t, std::set<ConnectionContext>> d_awaited;
+    std::set<uint32_t> d_isAwaitedEverywhere;  // on all connections that can be used, until the first success
     std::map<ConnectionContext, int> d_numReady;
     int d_lastConnectionId = 0;
 };
