@@ -119,12 +119,15 @@ Ref<EventImpl> AuthorizationEvents::createRequestFailure(int code, const std::st
 void AuthorizationEvents::tellUpdate(const Authorizations::Audience& audience,
                                      const AuthorizationUpdate& update) const {
     const ServiceImpl& service = *audience.source->service;
-    if (const std::shared_ptr<FieldImpl> elements = decodeEvent(service, update)) {
+    const std::shared_ptr<FieldImpl> elements = decodeEvent(service, update);
+    if (elements) {
         for (const auto& request : audience.requests) {
             publish(*request, service,
                     createEvent(ZRKAPI_EVENTTYPE_AUTHORIZATION_STATUS, *audience.source, elements, request->id));
         }
-    } else if (const auto& request = audience.unanswered) {
+    }
+    // Whoever awaits the outcome in a queue of his own doesn't see that event.
+    if (const auto& request = audience.unanswered; request && (!elements || request->hasOwnQueue())) {
         publish(*request, service, createRequestFailure(-1, "Authorization revoked", request->id));
     }
 }

@@ -443,6 +443,12 @@ TEST_F(Authorization, endsARequestThatIsRevokedBeforeItsSuccess) {
     grant(b);
     EXPECT_THAT(told(), ElementsAre("withdrawn", "11 #2 free AuthorizationRevoked = { }",
                                     "11 #3 AuthorizationRevoked = { }", success(5, 3)));
+
+    cancel(3);
+    authorize(1, "V2", nullptr, queue);
+    update(a, parts({{1, change(1, {})}, {2, EMPTY_EVENT}}));
+    EXPECT_THAT(told(), ElementsAre("withdrawn", "withdrawn", "11 #1 free AuthorizationRevoked = { }"));
+    EXPECT_EQ(describe(queue->tryNextEvent()), requestFailure(1, "Authorization revoked"));  // who waits there hears it
 }
 
 TEST_F(Authorization, endsWithAPurgeOfTheQueueOfItsRequests) {

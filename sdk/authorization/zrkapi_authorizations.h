@@ -2,9 +2,9 @@
 // nothing and tells nobody: all that is asked of its Effects.
 //
 // An identity is authorized as a whole. One of its requests, the source, is sent on every connection; the others wait.
-// Success is told when all connections that were up at the start have answered or gone, and from then on at once. The
-// first failure on any connection withdraws the identity from all. A back-end request always awaits an answer, awaits
-// its next sending, or is done; anything else is a failure, and is told.
+// Success is told when all connections that were up at the start, or have come without a token for them, have answered
+// or gone, and from then on at once. The first failure on any connection withdraws the identity from all. A back-end
+// request always awaits an answer, awaits its next sending, or is done; anything else is a failure, and is told.
 #pragma once
 
 #include <map>

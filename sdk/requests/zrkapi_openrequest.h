@@ -26,6 +26,7 @@ public:
     static std::shared_ptr<const Canceller> makeCanceller(const SessionContext& context);  // of those sent so
 
     void publish(const SessionContext& context, Ref<EventImpl> event, bool isLast) const;
+    bool hasOwnQueue() const { return d_queue != nullptr; }
 
     const OwnedCorrelationId id;
 
