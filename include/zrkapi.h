@@ -418,7 +418,7 @@ void zrkapi_TlsOptions_setTlsHandshakeTimeoutMs(zrkapi_TlsOptions* options, int 
 void zrkapi_TlsOptions_setCrlFetchTimeoutMs(zrkapi_TlsOptions* options, int ms);
 
 /* ---- Events ----
- * An event carries messages of one kind, in their order. */
+ * An event carries messages of one kind, in their order; one with ticks has none when its subscriptions have ended. */
 enum {
     ZRKAPI_EVENTTYPE_ADMIN = 1,
     ZRKAPI_EVENTTYPE_SESSION_STATUS = 2,
@@ -694,12 +694,12 @@ int zrkapi_Session_getService(zrkapi_Session* session, zrkapi_Service** service,
  * outcome comes to the queue, or without one to the session: the service's answer as a response, which for a success
  * may be a partial one, or RequestFailure. Further requests for an identity wait for the first, and succeed with it.
  * Changes of entitlements come later as events of type ZRKAPI_EVENTTYPE_AUTHORIZATION_STATUS, in the session's queue; a
- * revocation comes so too, or as a last response, or as RequestFailure where no success was told.
+ * revocation comes so too, or as a last response. Where no success was told, RequestFailure says so in the request's
+ * queue.
  *
- * The id stays in use until the request fails, is revoked or is cancelled. Purging the queue of a request that was sent
- * cancels it, also after its success. With its last request the identity loses its authorization, and the
- * subscriptions and open requests that were made with it end. The subscriptions say "Subscription canceled", also after
- * a revocation. */
+ * The id stays in use until the request fails, is revoked or is cancelled. Purging its queue cancels it, also after its
+ * success. With its last request the identity loses its authorization, and the subscriptions and open requests that
+ * were made with it end. The subscriptions say "Subscription canceled", also after a revocation. */
 int zrkapi_AbstractSession_sendAuthorizationRequest(zrkapi_AbstractSession* session, zrkapi_Request* request,
                                                     zrkapi_Identity* identity, zrkapi_CorrelationId* id,
                                                     zrkapi_EventQueue* queue, const char* label, int labelLength);
