@@ -105,6 +105,10 @@ void SessionStartedStrategy::mergePlatforms(int duplicate, int toKeep) {
     PlatformState state;
     if (platformState(duplicate, &state) != 0) return;
     d_platforms[duplicate].isKnown = false;
+    if (platformState(toKeep, &state) != 0) {  // an instance of a cluster whose master wasn't known
+        addPlatform(toKeep);
+        d_platforms[toKeep].state = CONNECTED_CLUSTER;
+    }
 
     ConsiderationSet* const set = mergeConsiderationSets(toKeep, duplicate);
     if (!set) {

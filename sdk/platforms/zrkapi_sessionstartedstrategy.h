@@ -40,7 +40,7 @@ public:
     void isolatedSuccess(int platformId);
     void clusterSuccess(int platformId);
 
-    // The new connection of `duplicate` leads to the same place as `toKeep`, which takes its position.
+    // The new connection of `duplicate` leads to the same place as that of `toKeep`, which takes its position.
     void mergePlatforms(int duplicate, int toKeep);
     // The cluster of `master` also has the platform `associate`.
     void addAssociated(int master, int associate);

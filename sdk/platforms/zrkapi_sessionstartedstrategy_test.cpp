@@ -88,6 +88,14 @@ TEST(SessionStarted, givesADuplicatesPlaceToThePlatformThatStays) {
     EXPECT_EQ(session.d_numStarted, 1);
 }
 
+TEST(SessionStarted, countsThePlatformThatStaysAsConnectedThoughItWasNotKnown) {
+    Session session({0, 1});
+    session.d_strategy.addAssociated(5, 1000);  // nor is its master
+    session.d_strategy.mergePlatforms(0, 1000);
+    EXPECT_EQ(session.state(1000), Strategy::CONNECTED_CLUSTER);
+    EXPECT_EQ(session.d_numStarted, 1);
+}
+
 TEST(SessionStarted, goesOnWhenThePlatformThatStaysHasFailedMeanwhile) {
     Session session({0, 1, 2});
     session.d_strategy.legacySuccess(2);
