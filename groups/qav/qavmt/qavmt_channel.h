@@ -125,7 +125,7 @@ private:
     void readPass();
     void resumeReadPass();
     bool readSome();
-    void readLast();
+    [[gnu::cold]] void readLast();
     int prepareRead(std::span<qavso::MutableBuffer> buffers);
     void deliver();
     void setReadTimer();
@@ -145,7 +145,7 @@ private:
     void reportLowWater() REQUIRES(d_mutex);
 
     bool close(int directions) REQUIRES(d_mutex);
-    bool closeAfterFailedWrite() REQUIRES(d_mutex);
+    [[gnu::cold]] bool closeAfterFailedWrite() REQUIRES(d_mutex);
     void handleReadClosed();
     void handleDown();
 
