@@ -198,17 +198,22 @@ int FieldEncoder::encodeDatetime(int datatype, const zrkapi_HighPrecisionDatetim
 
 int FieldDecoder::decode(FieldImpl* element) {
     Node node(&d_decoder);
-    if (int error = readHeader(&node, element->definition(), false)) return error;
-    if (int error = decodeContents(&node, element)) return error;
-    return node.readTrailer();
+    if (int error = node.readHeader()) return error;
+    int error = checkTag(&node, element->definition(), false);
+    if (error == 0) error = decodeToEnd(&node, element);
+    return error != 0 && node.skipBadMember() != 0 ? error : 0;
 }
 
-int FieldDecoder::readHeader(Node* node, const SchemaFieldDefImpl& definition, bool isItem) {
-    if (int error = node->readHeader()) return error;
+int FieldDecoder::checkTag(Node* node, const SchemaFieldDefImpl& definition, bool isItem) {
     if (node->tagClass() != e_UNIVERSAL) return node->reportError("Expected UNIVERSAL tag class");
     const int tag = node->tagNumber();
     if (tag == universalTag(definition, isItem, false) || tag == universalTag(definition, isItem, true)) return 0;
     return node->reportError("Unexpected tag number");
+}
+
+int FieldDecoder::decodeToEnd(Node* node, FieldImpl* element) {
+    if (int error = decodeContents(node, element)) return error;
+    return node->readTrailer();
 }
 
 int FieldDecoder::decodeContents(Node* node, FieldImpl* element) {
@@ -231,13 +236,9 @@ int FieldDecoder::decodeSequence(Node* node, FieldImpl* sequence) {
 }
 
 int FieldDecoder::decodeMember(Node* node, FieldImpl* member, bool isWrapped) {
-    const auto decodeValue = [&](Node* inner) {
-        if (int error = decodeContents(inner, member)) return error;
-        return inner->readTrailer();
-    };
     node->setMember(member->name().string(), node->formattingMode());
-    if (!isWrapped) return decodeValue(node);
-    if (int error = node->decodeNillable(decodeValue)) return error;
+    if (!isWrapped) return decodeToEnd(node, member);
+    if (int error = node->decodeNillable([&](Node* inner) { return decodeToEnd(inner, member); })) return error;
     return node->readTrailer();
 }
 
@@ -270,7 +271,8 @@ int FieldDecoder::decodeItem(FieldImpl* array) {
     }
     Node node(&d_decoder);
     Value value;
-    if (int error = readHeader(&node, array->definition(), true)) return error;
+    if (int error = node.readHeader()) return error;
+    if (int error = checkTag(&node, array->definition(), true)) return error;
     if (int error = decodeValue(&node, array->definition(), &value)) return error;
     if (int error = node.readTrailer()) return error;
     return array->store(std::move(value), ZRKAPI_ELEMENT_INDEX_END);

@@ -43,13 +43,16 @@ class FieldDecoder {
 public:
     explicit FieldDecoder(qutber::BerDecoder* decoder) : d_decoder(*decoder) {}
 
-    // Into an element that has just been made. On failure it keeps what was read before.
+    // Into an element that has just been made. On failure it keeps what was read before. Where the options skip bad
+    // members, a simple one stays null, and so does a bad sequence or choice in an array, which keeps its place there.
+    // An array of simple values ends before a bad one: else those behind it would move up.
     [[nodiscard]] int decode(FieldImpl* element);
 
 private:
     using Node = qutber::BerDecoderNode;
 
-    int readHeader(Node* node, const SchemaFieldDefImpl& definition, bool isItem);
+    int checkTag(Node* node, const SchemaFieldDefImpl& definition, bool isItem);
+    int decodeToEnd(Node* node, FieldImpl* element);
     int decodeContents(Node* node, FieldImpl* element);
     int decodeSequence(Node* node, FieldImpl* sequence);
     int decodeMember(Node* node, FieldImpl* member, bool isWrapped);

@@ -261,11 +261,17 @@ std::string sample(const Message& message) {
 TEST(FieldCodec, survivesEveryTruncationAndChangedBit) {
     const Message message;
     const std::string octets = sample(message);
-    qutber::BerDecoder decoder;
     const auto read = [&](std::string_view input) {
-        FieldImpl root(const_cast<SchemaFieldDefImpl&>(message.definition), true);
+        qutber::BerDecoder decoder, skipping({.skipBadMembers = true});
+        FieldImpl root(const_cast<SchemaFieldDefImpl&>(message.definition), true), rest(root.definition(), true);
         const int result = decode(input, &root, &decoder);
-        return std::pair(result, inOneLine(root));
+        EXPECT_TRUE(decode(input, &rest, &skipping) == 0 || result != 0);
+        EXPECT_EQ(skipping.severity(), decoder.severity());
+        const std::string text = inOneLine(root);
+        if (result == 0) {
+            EXPECT_EQ(inOneLine(rest), text);
+        }
+        return std::pair(result, text);
     };
     EXPECT_EQ(
         read(octets).second,
@@ -315,5 +321,56 @@ TEST(FieldCodec, keepsOnlyWhatItCouldRead) {
         EXPECT_EQ(result != 0, *row.error != 0) << row.octets;
         EXPECT_NE(decoder.loggedMessages().find(row.error), std::string::npos) << decoder.loggedMessages();
         EXPECT_EQ(inOneLine(read.root), *row.text ? std::string("root = { ") + row.text + " }" : "root = { }");
+    }
+}
+
+TEST(FieldCodec, readsOnBehindWhatItCantReadWhereThatIsAsked) {
+    TestSchema schema;
+    SchemaTypeDefImpl* const number = schema.type(ZRKAPI_DATATYPE_INT32);
+    SchemaTypeDefImpl* const side = schema.enumeration();
+    SchemaTypeDefImpl* const choice = schema.choice({{.name = Name("x"), .id = 4, .type = number}});
+    SchemaTypeDefImpl* const row = schema.sequence(
+        {{.name = Name("sides"), .type = side, .maxValues = unbounded}, {.name = Name("x"), .type = number}});
+    const struct {
+        SchemaTypeDefImpl* type;
+        size_t maxValues;
+        const char* octets;
+        const char* text;
+        bool isNillable = false;
+    } cases[] = {
+        {side, 1, "81 01 03", "member = "},
+        {number, 1, "81 05 01 01 01 01 01", "member = "},
+        {number, 1, "A1 80 02 01 01 00 00", "member = "},
+        {number, 1, "A1 03 02 01 01", "member = "},
+        {number, 1, "81 01 01", "member = ", true},
+        {number, 1, "A1 80 80 05 01 01 01 01 01 00 00", "member = ", true},
+        {number, 1, "02 01 01", ""},
+        {number, unbounded, "81 01 01", "member[] = { }"},
+        {number, unbounded, "A1 80 02 01 01 02 05 01 01 01 01 01 02 01 03 00 00", "member[] = { 1 }"},
+        {number, unbounded, "A1 06 02 01 01 0C 01 61", "member[] = { 1 }"},
+        {choice, 1, "81 01 01", "member = { }"},
+        {choice, 1, "A1 80 A0 80 84 05 01 01 01 01 01 00 00 00 00", "member = { x =  }"},
+        {row, 1, "81 01 01", "member = { }"},
+        {row, 1, "A1 80 A0 80 0A 01 01 0A 01 03 0A 01 02 00 00 81 01 07 00 00",
+         "member = { sides[] = { SELL } x = 7 }"},
+        {row, unbounded, "A1 80 30 80 81 00 00 00 02 01 01 30 80 A1 00 81 01 07 00 00 00 00",
+         "member[] = { member = { x = 0 } member = { } member = { x = 7 } }"},
+        // What has no end of its own ends with what is around it.
+        {row, unbounded, "A1 80 30 07 81 01 06 A1 80 81 80 30 03 81 01 07 00 00",
+         "member[] = { member = { x = 6 } member = { x = 7 } }"},
+    };
+    for (const auto& bad : cases) {
+        SchemaFieldDefImpl definition({.name = Name("root"),
+                                       .type = schema.sequence({{.name = Name("member"),
+                                                                 .id = 1,
+                                                                 .type = bad.type,
+                                                                 .maxValues = bad.maxValues,
+                                                                 .isNillable = bad.isNillable},
+                                                                {.name = Name("next"), .id = 2, .type = number}})});
+        FieldImpl root(definition);
+        qutber::BerDecoder decoder({.skipBadMembers = true});
+        EXPECT_EQ(decode(fromHex(std::string("30 80 ") + bad.octets + " 82 01 05 00 00"), &root, &decoder), 0);
+        EXPECT_NE(decoder.severity(), 0) << bad.octets;
+        EXPECT_EQ(inOneLine(root), std::string("root = { ") + bad.text + (*bad.text ? " " : "") + "next = 5 }");
     }
 }

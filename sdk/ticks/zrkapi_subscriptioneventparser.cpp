@@ -67,14 +67,19 @@ void setClassic(FieldImpl* root, const SubscriptionDataEvent& event, Value value
     }
 }
 
+// The service may have grown since the session has read its schema: the rest of a tick is still good. To say what is
+// wrong takes longer than to read it, so that is left to a second decoder, for the log.
 void decodeBer(FieldImpl* root, std::string_view part) {
     qensb::FixedMemInStreamBuf source(part.data(), part.size());
-    qutber::BerDecoder decoder;
-    const int rc = decoder.decode(&source, root);
-    if (rc == 0) return;
+    qutber::BerDecoder decoder({.skipBadMembers = true});
+    if (decoder.decode(&source, root) == 0 && decoder.severity() == 0) return;
     logPerTick(zrkLogScope, Severity::ERROR, [&](LogMessage& message) {
+        qensb::FixedMemInStreamBuf again(part.data(), part.size());
+        qutber::BerDecoder strictDecoder;
+        FieldImpl unused(root->definition());
+        const int rc = strictDecoder.decode(&again, &unused);
         message << "Decoding failed for schema based tick";
-        message.addAttribute("Ret", rc).addAttribute("Reason", decoder.loggedMessages());
+        message.addAttribute("Ret", rc).addAttribute("Reason", strictDecoder.loggedMessages());
     });
 }
 

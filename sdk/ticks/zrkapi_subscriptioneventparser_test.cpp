@@ -134,6 +134,7 @@ TEST_F(Filling, readsEachFormat) {
         {"30060001 02300383 01070000", " int32 = 7"},
         {"30090001 8200000C 30038301 07000000 68080001 01000000", " int32 = 7 bool = true"},
         {"30090001 8200000C 3005AA03 02010700 0208000A 00800000", " levels[] = { 7 }"},  // null leaves an array
+        {"30090001 82000010 30088901 05830107 00000000", " side =  int32 = 7"},  // a constant that the schema lacks
         {"30080001 85000008 61626364 20080003 00000004", " int32 = 4", "abcd"},
         {"30070001 82000004 20080003 00000004", " int32 = 4"},
         {"30070001 85000010 20080003 00000004", ""},
@@ -173,7 +174,9 @@ TEST_F(Filling, logsEachKindOfFaultOnceAMinute) {
                 "The event received is not schema based. Go ahead and process self describing event field part.",
             "ERROR" + parser +
                 "Received unsupported encoding type for SCHEMA_BASED subscription event. { EncodingType=3 } ",
-            testing::StartsWith("ERROR" + parser + "Decoding failed for schema based tick { Ret="),
+            testing::StartsWith("ERROR" + parser +
+                                "Decoding failed for schema based tick { Ret=2 Reason=ERROR: Expected UNIVERSAL tag "
+                                "class\n within  depth=1 "),
             "DEBUG UnorderedIndexedSelfDescNavigatorElementImpl Schema definition for 'Tick' does not contain field "
             "with id '99'"));
 }

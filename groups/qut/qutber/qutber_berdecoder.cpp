@@ -18,9 +18,11 @@ void BerDecoder::start(std::streambuf* streamBuf) {
     d_streamBuf = streamBuf;
     d_currentNode = nullptr;
     d_depth = 0;
+    if (d_options.skipBadMembers) d_startOffset = streamBuf->pubseekoff(0, std::ios::cur, std::ios::in);
     d_itemMemory = 0;
     d_numUnknownElementsSkipped = 0;
     d_severity = BerConstants::e_NO_ERROR;
+    d_isFormBroken = false;
     d_log.clear();
 }
 
@@ -61,6 +63,17 @@ int BerDecoderNode::skipField() {
         d_consumed += size;
     }
     return 0;
+}
+
+int BerDecoderNode::skipBadMember() {
+    BerDecoder& decoder = *d_decoder;
+    if (!decoder.d_options.skipBadMembers) return -1;
+    if (decoder.d_isFormBroken && d_length == BerConstants::INDEFINITE_LENGTH) return -1;
+    const int64_t contents = decoder.d_startOffset + startPosition() + d_headerLength;
+    if (decoder.d_streamBuf->pubseekpos(contents, std::ios::in) != contents) return -1;
+    d_consumed = d_trailerLength = 0;
+    decoder.d_isFormBroken = skipField() != 0 || readTrailer() != 0;
+    return decoder.d_isFormBroken ? -1 : 0;
 }
 
 void BerDecoderNode::setMember(std::string_view name, int formattingMode) {
@@ -196,6 +209,7 @@ int BerDecoderNode::decodeCharVector(std::vector<char>* bytes) {
 }
 
 int BerDecoderNode::reportError(std::string_view message) {
+    if (d_decoder->d_options.skipBadMembers) return d_decoder->d_severity = BerConstants::e_ERROR;
     const int severity = d_decoder->logError(message);
     int depth = d_decoder->d_depth;
     for (const BerDecoderNode* node = this; node; node = node->d_parent) node->printTrace(" within ", depth--, 0);

@@ -26,6 +26,10 @@ struct BerDecoderOptions {
     int traceLevel = 0;               // above 0: every element is logged
     int maxSequenceSize = 8'388'608;  // items of an array, octets of a byte vector
 
+    // Members that can't be read are left as far as they were read, and reading goes on behind them. Only severity()
+    // tells of them: no text is made, as that takes long. The stream buffer must be able to seek.
+    bool skipBadMembers = false;
+
     static const qenat::Member* lookupAttributeInfo(std::string_view name);  // in any letter case; else null
 
     CAPITALIZED_ATTRIBUTES(BerDecoderOptions) = {
@@ -63,9 +67,11 @@ private:
     std::streambuf* d_streamBuf{};
     BerDecoderNode* d_currentNode{};
     int d_depth{};
-    int64_t d_itemMemory{};  // of all arrays
+    int64_t d_startOffset{};  // in the stream buffer
+    int64_t d_itemMemory{};   // of all arrays
     int d_numUnknownElementsSkipped{};
     BerConstants::Severity d_severity{};
+    bool d_isFormBroken{};  // no end of a bad member was found: only the length of one around it leads out
     std::string d_log;
 };
 
@@ -87,7 +93,8 @@ public:
     [[nodiscard]] int readHeader();
     [[nodiscard]] int readTrailer();
     [[nodiscard]] int skipField();
-    [[nodiscard]] int skipUnknownMember();  // counted; its trailer too
+    [[nodiscard]] int skipUnknownMember();         // counted; its trailer too
+    [[nodiscard, gnu::cold]] int skipBadMember();  // from any place behind its header; non-zero where that can't be
     [[gnu::cold]] int reportError(std::string_view message);
 
     bool hasMore();
@@ -211,10 +218,9 @@ int BerDecoderNode::decodeMembers(Decode decode) {
     while (hasMore()) {
         BerDecoderNode child(d_decoder);
         if (int error = child.readHeader()) return error;
-        if (child.d_tagClass != BerConstants::e_CONTEXT_SPECIFIC) {
-            return child.reportError("Expected CONTEXT tag class inside sequence");
-        }
-        if (int error = decode(&child)) return error;
+        const bool isMember = child.d_tagClass == BerConstants::e_CONTEXT_SPECIFIC;
+        const int error = isMember ? decode(&child) : child.reportError("Expected CONTEXT tag class inside sequence");
+        if (error != 0 && child.skipBadMember() != 0) return error;
     }
     return 0;
 }
