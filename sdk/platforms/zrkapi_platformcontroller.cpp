@@ -106,7 +106,12 @@ void PlatformController::tellStrategy(Event event) {
 
 // ---- Attempts to connect
 
+// Also those that have been given up.
 void PlatformController::startAllPlatforms() {
+    {
+        LockGuard guard(d_mutex);
+        for (Platform& platform : d_platforms) platform.numFailures = 0;
+    }
     const auto find = [this](size_t index) {
         LockGuard guard(d_mutex);
         return index < d_platforms.size() ? &d_platforms[index] : nullptr;
@@ -221,10 +226,6 @@ void PlatformController::startAgain(Platform& platform) {
     isImmediate ? startPlatform(platform, false) : delayStart(platform);
 }
 
-void PlatformController::resetFailureCounts() {
-    for (Platform& platform : d_platforms) platform.numFailures = 0;
-}
-
 // ---- Connections
 
 void PlatformController::onConnectionEvent(Platform& platform, PlatformProxy::EventType type, int reason,
@@ -276,11 +277,7 @@ void PlatformController::onConnected(Platform& platform, const ConnectionContext
     } else {
         tellStrategy([&](SessionStartedStrategy& strategy) { strategy.legacySuccess(platform.id); });
     }
-    {
-        LockGuard guard(d_mutex);
-        resetFailureCounts();
-    }
-    startAllPlatforms();  // also those that had been given up
+    startAllPlatforms();
 }
 
 // False for a connection that leads where another one leads already, or not where the cluster service has said.
@@ -469,13 +466,17 @@ void PlatformController::runSetupCallback(int status, const ConnectionContext& c
     } catch (...) {
         ZRK_LOG_TO(d_category, INFO) << "Exception thrown in SetupCallback";
     }
-    LockGuard guard(d_mutex);
-    if (isSuccess && rc != 0) {
-        d_isStarted = false;
-        return;
+    {
+        LockGuard guard(d_mutex);
+        if (isSuccess && rc != 0) {
+            d_isStarted = false;
+            return;
+        }
+        d_setupCallback = nullptr;
     }
-    d_setupCallback = nullptr;
-    resetFailureCounts();
+    if (!isSuccess || !d_settings.autoRestart) return;
+    const Step step(this);
+    startAllPlatforms();
 }
 
 // ---- Clusters

@@ -142,7 +142,6 @@ private:
     void removeSubscriptionRouting(const PointOfPresenceId& id, const ConnectionContext& context);
     void choosePrimaryConnection() REQUIRES(d_mutex);
     void logConnectivity(Status change);
-    void resetFailureCounts() REQUIRES(d_mutex);
     bool isConnected(const ConnectionContext& context) const REQUIRES(d_mutex);
 
     using StrategyEvent = void (SessionStartedStrategy::*)(int platformId);

@@ -390,6 +390,19 @@ TEST(PlatformController, waitsForWhatTheServerTellsOfItsCluster) {
     }
 }
 
+TEST(PlatformController, triesThoseAgainThatFailedWhileTheSessionWasStarting) {
+    for (const bool autoRestart : {true, false}) {
+        ConnectionContext connection = NO_CONNECTION;
+        Simulation simulation({"C", "FFFC"}, autoRestart, 1);
+        simulation.transport(0).properties = {{"CLUSTER_INSTANCE_ID", "instance"}, {"CLUSTER_INFO_SUPPORTED", "1"}};
+        simulation.d_onStatus = [&](const ConnectionContext& context, auto) { connection = context; };
+        EXPECT_EQ(simulation.run(), "0 up 0");
+        simulation.controller().isolatedSuccess(connection);
+        EXPECT_EQ(simulation.resume(),
+                  autoRestart ? "0 up 0, 0 started 0, 0 failed 1, 3 failed 1, 6 up 1" : "0 up 0, 0 started 0");
+    }
+}
+
 TEST(PlatformController, triesAConfiguredServerAtItsOwnAddressAndThenAtTheAnnouncedOne) {
     Simulation simulation({"CFCFFC"}, true, 2);
     simulation.makeInstance(0, "a");
