@@ -17,7 +17,9 @@ struct ServiceManagerComm::Exchange {
     std::string_view name;
     int requestType;
     int responseType;
+    bool isRepeated;
 
+    qutl::Severity::Level errorSeverity() const { return isRepeated ? qutl::Severity::DEBUG : qutl::Severity::ERROR; }
     bool isResolve() const { return requestType == MessageType::REGISTER_RESOLVE_SERVICE_REQUEST; }
     std::string text(const char* before, const char* after) const { return before + std::string(name) + after; }
 };
@@ -61,15 +63,14 @@ int ServiceManagerComm::encode(RequestPart* packet, int messageType, int service
 
 std::optional<ServiceManagerComm::Outcome> ServiceManagerComm::registerPart(
     int part, const Ref<ServiceImpl>& service, const UserHandleImpl* identity,
-    const ServiceRegistrationOptionsImpl& options, const ConnectionContext& connection, Callback callback,
-    int* requestId) {
-    static constexpr Exchange SUBSCRIPTION{"RegisterSubscriptionService",
-                                           MessageType::REGISTER_SUBSCRIPTION_SERVICE_REQUEST,
-                                           MessageType::REGISTER_SUBSCRIPTION_SERVICE_RESPONSE};
-    static constexpr Exchange RESOLVE{"RegisterResolveService", MessageType::REGISTER_RESOLVE_SERVICE_REQUEST,
-                                      MessageType::REGISTER_RESOLVE_SERVICE_RESPONSE};
-    static constexpr Exchange REQUEST{"RegisterRequestService", MessageType::REGISTER_REQUEST_SERVICE_REQUEST,
-                                      MessageType::REGISTER_REQUEST_SERVICE_RESPONSE};
+    const ServiceRegistrationOptionsImpl& options, const ConnectionContext& connection, bool isRepeated,
+    Callback callback, int* requestId) {
+    const Exchange subscription{"RegisterSubscriptionService", MessageType::REGISTER_SUBSCRIPTION_SERVICE_REQUEST,
+                                MessageType::REGISTER_SUBSCRIPTION_SERVICE_RESPONSE, isRepeated};
+    const Exchange resolve{"RegisterResolveService", MessageType::REGISTER_RESOLVE_SERVICE_REQUEST,
+                           MessageType::REGISTER_RESOLVE_SERVICE_RESPONSE, isRepeated};
+    const Exchange operations{"RegisterRequestService", MessageType::REGISTER_REQUEST_SERVICE_REQUEST,
+                              MessageType::REGISTER_REQUEST_SERVICE_RESPONSE, isRepeated};
 
     const std::vector<int> codes = RegistrationParts::serviceCodes(part, *service);
     std::string_view name;
@@ -80,19 +81,19 @@ std::optional<ServiceManagerComm::Outcome> ServiceManagerComm::registerPart(
         if (const auto ranges = listRanges(options.activeSubServiceCodes); !ranges.empty()) {
             request.subServiceCodes = {toRangePriorities(ranges), {}};
         }
-        name = SUBSCRIPTION.name;
-        rc = sendRequest<RegisterSubscriptionServiceResponse>(SUBSCRIPTION, codes.front(), request, service, identity,
+        name = subscription.name;
+        rc = sendRequest<RegisterSubscriptionServiceResponse>(subscription, codes.front(), request, service, identity,
                                                               connection, std::move(callback), requestId);
     } else if (part == RegistrationParts::OPERATIONS) {
         RegisterRequestServiceRequest request;
         for (const int code : codes) request.list.push_back({code});
-        name = REQUEST.name;
-        rc = sendRequest<RegisterRequestServiceResponse>(REQUEST, 0, request, service, identity, connection,
+        name = operations.name;
+        rc = sendRequest<RegisterRequestServiceResponse>(operations, 0, request, service, identity, connection,
                                                          std::move(callback), requestId);
     } else {
         name = part == RegistrationParts::SUBSCRIBER_RESOLUTION ? "RegisterSubscriberResolveService"
                                                                 : "RegisterPublisherResolveService";
-        rc = sendRequest<RegisterResolveServiceResponse>(RESOLVE, 0, RegisterResolveServiceRequest{codes.front()},
+        rc = sendRequest<RegisterResolveServiceResponse>(resolve, 0, RegisterResolveServiceRequest{codes.front()},
                                                          service, identity, connection, std::move(callback), requestId);
     }
     if (rc == 0) return std::nullopt;
@@ -110,7 +111,7 @@ int ServiceManagerComm::sendRequest(const Exchange& exchange, int serviceCode, c
     RequestPart packet;
     if (encode(&packet, exchange.requestType, serviceCode, request, encodeFailed.c_str()) != 0) return 1;
 
-    auto onAnswer = [self = weak_from_this(), &exchange, service, callback = std::move(callback)](
+    auto onAnswer = [self = weak_from_this(), exchange, service, callback = std::move(callback)](
                         RequestResult::Type type, const MessageProlog& header, const qenbb::Blob& payload, int,
                         const ConnectionContext& from) {
         const auto comm = self.lock();
@@ -120,11 +121,11 @@ int ServiceManagerComm::sendRequest(const Exchange& exchange, int serviceCode, c
         qenbb::InBlobStreamBuf input(&payload);
         if (const int rc = PayloadUtil::decodePayload(&response, header.encoding(), &input)) {
             const std::string text = exchange.text("", "Response decoding failed");
-            ZRK_LOG_TO(comm->d_category, ERROR) << text << (exchange.isResolve() ? " " : "") << rc;
+            ZRK_LOG_AT(comm->d_category, exchange.errorSeverity()) << text << (exchange.isResolve() ? " " : "") << rc;
             return callback({commFailure(4, text, "IO_ERROR")});
         }
         ZRK_LOG_TO(comm->d_category, DEBUG) << from << " --> " << exchange.name << "Response = " << printed(response);
-        callback(comm->read(response, *service));
+        callback(comm->read(response, *service, exchange));
     };
     return d_platformProxy->sendRequest(&packet.header, packet.payload, identity, std::move(onAnswer), requestId,
                                         connection);
@@ -138,19 +139,20 @@ std::optional<ServiceManagerComm::Outcome> ServiceManagerComm::checkAnswer(const
     if (type != RequestResult::FINAL_RESPONSE) {
         const std::string text = exchange.text("Failed to send ", exchange.isResolve() ? "Request" : "");
         const bool isError = exchange.requestType == MessageType::REGISTER_REQUEST_SERVICE_REQUEST;
-        ZRK_LOG_AT(d_category, isError ? qutl::Severity::ERROR : qutl::Severity::DEBUG)
+        ZRK_LOG_AT(d_category, isError ? exchange.errorSeverity() : qutl::Severity::DEBUG)
             << text << " (status = " << int(type) << ")";
         return Outcome{commFailure(1, text), type == RequestResult::IO_ERROR ? Outcome::LOST : Outcome::REFUSED};
     }
     if (messageType == exchange.responseType) return std::nullopt;
     const std::string received =
         exchange.isResolve() ? '(' + std::string(MessageType::toString(messageType)) + ") " : "";
-    ZRK_LOG_TO(d_category, ERROR) << "Invalid response type " << received << exchange.text("for ", "Request");
+    ZRK_LOG_AT(d_category, exchange.errorSeverity())
+        << "Invalid response type " << received << exchange.text("for ", "Request");
     return Outcome{commFailure(3, exchange.text("Invalid response type for ", "Request"))};
 }
 
 ServiceManagerComm::Outcome ServiceManagerComm::read(const RegisterSubscriptionServiceResponse& response,
-                                                     const ServiceImpl& service) const {
+                                                     const ServiceImpl& service, const Exchange&) const {
     if (response.resultCode.result.value() == 0) {
         ZRK_LOG_TO(d_category, INFO) << "Service " << service.name.string() << " registration successful!";
         return {};
@@ -160,8 +162,8 @@ ServiceManagerComm::Outcome ServiceManagerComm::read(const RegisterSubscriptionS
     return {DetailedResult(response.resultCode)};
 }
 
-ServiceManagerComm::Outcome ServiceManagerComm::read(const RegisterResolveServiceResponse& response,
-                                                     const ServiceImpl&) const {
+ServiceManagerComm::Outcome ServiceManagerComm::read(const RegisterResolveServiceResponse& response, const ServiceImpl&,
+                                                     const Exchange&) const {
     if (response.resultCode.result.value() == 0) return {};
     ZRK_LOG_TO(d_category, DEBUG) << "RegisterResolveServiceResponse failed with error :"
                                   << printed(response.resultCode);
@@ -170,7 +172,7 @@ ServiceManagerComm::Outcome ServiceManagerComm::read(const RegisterResolveServic
 
 // Entries belong to the codes by their positions. A code without one counts as registered.
 ServiceManagerComm::Outcome ServiceManagerComm::read(const RegisterRequestServiceResponse& response,
-                                                     const ServiceImpl& service) const {
+                                                     const ServiceImpl& service, const Exchange& exchange) const {
     const std::vector<int> codes = service.getOperationServiceIds();
     Outcome outcome;
     for (size_t i = 0; i < std::min(codes.size(), response.list.size()); ++i) {
@@ -179,8 +181,8 @@ ServiceManagerComm::Outcome ServiceManagerComm::read(const RegisterRequestServic
             outcome.acceptedCodes.push_back(codes[i]);
             continue;
         }
-        ZRK_LOG_TO(d_category, ERROR) << "Request service registration for serviceCode=" << codes[i]
-                                      << " failed with error: " << printed(entry);
+        ZRK_LOG_AT(d_category, exchange.errorSeverity())
+            << "Request service registration for serviceCode=" << codes[i] << " failed with error: " << printed(entry);
         if (outcome.result.code == 0) outcome.result = DetailedResult(entry);
     }
     if (outcome.result.code != 0) return outcome;

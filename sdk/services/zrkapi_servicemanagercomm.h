@@ -27,12 +27,12 @@ public:
     explicit ServiceManagerComm(const SessionContext& context);
 
     // One part, which the service has. Nothing, and then the callback runs, maybe before this returns but never inside
-    // it; or the failure, and no callback.
+    // it; or the failure, and no callback. Where it is repeated, the log says less of its failures.
     [[nodiscard]] std::optional<Outcome> registerPart(int part, const Ref<ServiceImpl>& service,
                                                       const UserHandleImpl* identity,
                                                       const ServiceRegistrationOptionsImpl& options,
-                                                      const ConnectionContext& connection, Callback callback,
-                                                      int* requestId);
+                                                      const ConnectionContext& connection, bool isRepeated,
+                                                      Callback callback, int* requestId);
 
     // Unless it has been written already: then a deregistration follows it, and can't overtake it.
     void dropWaitingPart(int requestId, const ConnectionContext& connection) {
@@ -58,9 +58,12 @@ private:
                                   const ConnectionContext& connection, Callback callback, int* requestId);
     std::optional<Outcome> checkAnswer(const Exchange& exchange, RequestResult::Type type, int messageType) const;
 
-    Outcome read(const apimsg::RegisterSubscriptionServiceResponse& response, const ServiceImpl& service) const;
-    Outcome read(const apimsg::RegisterResolveServiceResponse& response, const ServiceImpl& service) const;
-    Outcome read(const apimsg::RegisterRequestServiceResponse& response, const ServiceImpl& service) const;
+    Outcome read(const apimsg::RegisterSubscriptionServiceResponse& response, const ServiceImpl& service,
+                 const Exchange& exchange) const;
+    Outcome read(const apimsg::RegisterResolveServiceResponse& response, const ServiceImpl& service,
+                 const Exchange& exchange) const;
+    Outcome read(const apimsg::RegisterRequestServiceResponse& response, const ServiceImpl& service,
+                 const Exchange& exchange) const;
 
     qutl::ObjectCategory d_category;
     const std::shared_ptr<PlatformProxy> d_platformProxy;

@@ -17,7 +17,7 @@ namespace Tarnwell {
 // Lives in a shared_ptr, until the service manager is stopped: that ends the registrations under way.
 class ServiceRegistrarImpl : public ServiceRegistrar, public std::enable_shared_from_this<ServiceRegistrarImpl> {
 public:
-    // A server that refuses to answer a request for a registered service gets it again after the interval.
+    // A server that refuses a registered service, or to answer, is asked again after the interval.
     ServiceRegistrarImpl(const SessionContext& context, std::shared_ptr<ServiceManagerImpl> serviceManager,
                          RegistrationHook hook, const qors::TimeInterval& repeatInterval);
 
@@ -49,7 +49,11 @@ private:
         int partSent = 0;            // that waits for its answer; 0: all are done
         uint64_t requestNumber = 0;  // of that part
         int requestId = 0;           // the connection's name for it
-        bool isRepeated = false;     // for a connection that came up later
+        enum Occasion {
+            NEW_SERVICE,
+            NEW_CONNECTION,  // which came up later
+            REFUSAL          // on the same connection, of which the log has told
+        } occasion = NEW_SERVICE;
 
         bool isRegistered() const { return partSent == 0; }
         bool isPartlyRegistered() const { return partsDone != 0 && partSent != 0; }
@@ -107,7 +111,9 @@ private:
     bool sendToFirstCandidate(const RegistrationPtr& registration) REQUIRES(d_mutex);
     void sendToRemainingConnections(const RegistrationPtr& registration) REQUIRES(d_mutex);
     void repeatLater(const RegistrationPtr& registration, const ConnectionContext& connection) REQUIRES(d_mutex);
-    bool sendOn(const RegistrationPtr& registration, const ConnectionContext& connection, bool isRepeated)
+    void warnOfRefusal(const Registration& registration, const ConnectionContext& connection,
+                       const DetailedResult& refusal) const;
+    bool sendOn(const RegistrationPtr& registration, const ConnectionContext& connection, Link::Occasion occasion)
         REQUIRES(d_mutex);
     std::optional<Outcome> sendNextPart(const RegistrationPtr& registration, const ConnectionContext& connection)
         REQUIRES(d_mutex);

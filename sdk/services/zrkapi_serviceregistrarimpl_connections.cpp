@@ -38,7 +38,7 @@ void ServiceRegistrarImpl::connectionActive(const ConnectionContext& connection)
         if (!registration->isKnownToServers() || registration->state != Registration::REGISTERED) continue;
         ZRK_LOG_TO(d_category, DEBUG) << "sendRegistrationRequest for already registered service "
                                       << registration->name;
-        sendOn(registration, connection, true);
+        sendOn(registration, connection, Link::NEW_CONNECTION);
     }
 }
 
@@ -79,7 +79,7 @@ bool ServiceRegistrarImpl::sendToFirstCandidate(const RegistrationPtr& registrat
     while (!registration->candidates.empty()) {
         const ConnectionContext connection = registration->candidates.front();
         registration->candidates.pop_front();
-        if (sendOn(registration, connection, false)) return true;
+        if (sendOn(registration, connection, Link::NEW_SERVICE)) return true;
     }
     ZRK_LOG_TO(d_category, WARN) << "Could not send Registration Request over any connection";
     return false;
@@ -88,9 +88,10 @@ bool ServiceRegistrarImpl::sendToFirstCandidate(const RegistrationPtr& registrat
 void ServiceRegistrarImpl::sendToRemainingConnections(const RegistrationPtr& registration) {
     for (const ConnectionContext& connection : std::exchange(registration->candidates, {})) {
         ZRK_LOG_TO(d_category, DEBUG) << "Sending Registration Request on " << connection;
-        sendOn(registration, connection, false);
+        sendOn(registration, connection, Link::NEW_SERVICE);
     }
-    for (const auto& [connection, result] : std::exchange(registration->refusals, {})) {
+    for (const auto& [connection, refusal] : std::exchange(registration->refusals, {})) {
+        warnOfRefusal(*registration, connection, refusal);
         repeatLater(registration, connection);
     }
     ZRK_LOG_TO(d_category, DEBUG) << "Erasing service name from pendingRegistration Map";
@@ -105,29 +106,35 @@ void ServiceRegistrarImpl::repeatLater(const RegistrationPtr& registration, cons
         const bool isWanted = registration->state == Registration::REGISTERED &&
                               self->d_activeConnections.contains(connection) &&
                               !registration->links.contains(connection);
-        if (isWanted) self->sendOn(registration, connection, true);
+        if (isWanted) self->sendOn(registration, connection, Link::REFUSAL);
     };
-    ZRK_LOG_TO(d_category, WARN) << "Service " << registration->name << " isn't registered on " << connection
-                                 << ", which has refused to answer. It is asked again later.";
     if (d_timerScheduler->scheduleEvent(d_timerScheduler->now() + d_repeatInterval, repeat) == -1) {
         ZRK_LOG_TO(d_category, ERROR) << "Failed to schedule the registration of " << registration->name << " on "
                                       << connection;
     }
 }
 
+void ServiceRegistrarImpl::warnOfRefusal(const Registration& registration, const ConnectionContext& connection,
+                                         const DetailedResult& refusal) const {
+    ZRK_LOG_TO(d_category, WARN) << "Service " << registration.name << " isn't registered on " << connection
+                                 << ", which has refused it: " << refusal << ". It is asked again until it accepts.";
+}
+
 // Whether its first part has left.
 bool ServiceRegistrarImpl::sendOn(const RegistrationPtr& registration, const ConnectionContext& connection,
-                                  bool isRepeated) {
+                                  Link::Occasion occasion) {
     const ServiceImpl& service = *registration->service;
-    const OptionsPtr options = isRepeated ? service.registration().options
-                                          : std::make_shared<ServiceRegistrationOptionsImpl>(registration->options);
-    if (!service.subscriberResolutionServiceId && options->activeSubServiceCodes.numRanges() > 0) {
+    const OptionsPtr options = occasion == Link::NEW_SERVICE
+                                   ? std::make_shared<ServiceRegistrationOptionsImpl>(registration->options)
+                                   : service.registration().options;
+    if (occasion != Link::REFUSAL && !service.subscriberResolutionServiceId &&
+        options->activeSubServiceCodes.numRanges() > 0) {
         warnOfUselessRanges(registration->name);
     }
     ZRK_LOG_TO(d_category, DEBUG) << "d_serviceManagerComm_mp " << static_cast<const void*>(d_comm.get())
                                   << " service: " << static_cast<const void*>(&service)
                                   << " identity: " << static_cast<const void*>(registration->identity.get());
-    registration->links[connection] = {.options = options, .isRepeated = isRepeated};
+    registration->links[connection] = {.options = options, .occasion = occasion};
     if (!sendNextPart(registration, connection)) return true;
     registration->links.erase(connection);
     return false;
@@ -147,7 +154,7 @@ std::optional<ServiceRegistrarImpl::Outcome> ServiceRegistrarImpl::sendNextPart(
         if (self && registration) self->onAnswer(registration, connection, number, outcome);
     };
     return d_comm->registerPart(link.partSent, registration->service, registration->identity.get(), *link.options,
-                                connection, callback, &link.requestId);
+                                connection, link.occasion == Link::REFUSAL, callback, &link.requestId);
 }
 
 // ---- Answers
@@ -181,7 +188,7 @@ void ServiceRegistrarImpl::onAnswer(const RegistrationPtr& registration, const C
 // This and the next give the job's result, where the answer ends it.
 std::optional<DetailedResult> ServiceRegistrarImpl::onSuccess(Registration* registration,
                                                               const ConnectionContext& connection) {
-    if (registration->links.at(connection).isRepeated) {
+    if (registration->links.at(connection).occasion != Link::NEW_SERVICE) {
         ZRK_LOG_TO(d_category, DEBUG) << "Registration succeed again on connection " << connection;
     } else {
         ZRK_LOG_TO(d_category, DEBUG) << "Registration Success";
@@ -204,7 +211,9 @@ std::optional<DetailedResult> ServiceRegistrarImpl::onFailure(const Registration
     d_comm->deregister(outcome.acceptedCodes, connection);
     d_comm->deregister(Parts::serviceCodes(earlierParts, *registration->service), connection);
     if (registration->state != Registration::PENDING) {
-        if (outcome.kind == Outcome::REFUSED) repeatLater(registration, connection);
+        if (outcome.kind == Outcome::LOST) return std::nullopt;
+        if (link.occasion != Link::REFUSAL) warnOfRefusal(*registration, connection, outcome.result);
+        repeatLater(registration, connection);
         return std::nullopt;
     }
     auto& refusals = registration->refusals;

@@ -132,6 +132,10 @@ struct Registering : testing::Test, TestServices {
         while (numPacketsRead < proxy.numSent()) texts.push_back(textOf(proxy.sent(numPacketsRead++)));
         return texts;
     }
+    Texts packetsAfter(int seconds) {
+        time.advanceTimeAndWait({seconds, 0});
+        return packets();
+    }
     void expectFailure(int code, const std::string& description, const char* category) {
         ASSERT_EQ(results.size(), 1u) << description;
         const DetailedResult result = std::exchange(results, {})[0];
@@ -464,10 +468,6 @@ TEST_F(Registering, FollowsItsConnectionsWithTheRangesOfTheMoment) {
 
 TEST_F(Registering, AsksAgainWhereAServerHasRefusedToAnswer) {
     ASSERT_EQ(context.timerScheduler->start(), 0);
-    const auto packetsAfter = [this](int seconds) {
-        time.advanceTimeAndWait({seconds, 0});
-        return packets();
-    };
     connect(0);
     connect(1);
     begin(2);
@@ -487,6 +487,35 @@ TEST_F(Registering, AsksAgainWhereAServerHasRefusedToAnswer) {
     refuse();
     EXPECT_EQ(deregister(), 0);
     EXPECT_THAT(packetsAfter(3), ElementsAre("host0 1264 10", "host1 1264 10"));
+}
+
+TEST_F(Registering, AsksAgainWhereItIsRefusedAndWarnsOnceForEachConnection) {
+    ASSERT_EQ(context.timerScheduler->start(), 0);
+    record().subscriberResolutionServiceId.reset();
+    options.activeSubServiceCodes.doAddRangeValue(1, 1, 1);
+    connect(0);
+    registerFully(6);
+    for (const int platformId : {1, 2}) {
+        const std::string host = "host" + std::to_string(platformId);
+        testing::internal::CaptureStderr();
+        connect(platformId);
+        for (int turn = 0; turn < 3; ++turn) {
+            ASSERT_THAT(packetsAfter(turn == 0 ? 0 : 3), ElementsAre(HasSubstr(host + " 1274 10 +1..1:1")));
+            accept();
+            reply(std::vector{0, 3, 0});
+            EXPECT_THAT(packets(), ElementsAre(host + " 1278 20 21 22", host + " 1264 20 22", host + " 1264 10"));
+        }
+        const std::string log = testing::internal::GetCapturedStderr();
+        EXPECT_THAT(log, HasSubstr("which has refused it: 3 (Refusal 3)"));
+        EXPECT_EQ(std::ranges::count(log, '\n'), 3) << log;  // also of the ranges, and of the operation
+
+        EXPECT_EQ(change({{5, 5, platformId}}, {}), 0);
+        packets();
+        EXPECT_THAT(packetsAfter(3), ElementsAre(HasSubstr(" +5..5:" + std::to_string(platformId))));
+        acceptAll();
+        EXPECT_THAT(messages(), ElementsAre(HasSubstr("serverAdded " + host)));
+        packets();
+    }
 }
 
 TEST_F(Registering, AgainAddsPartsOrRanges) {
