@@ -17,18 +17,6 @@ namespace {
 constexpr const char* AUTHORIZATION_SERVICE = "//zrk/apiauth";
 constexpr std::array TOPICS{"//zrk/exchange/ALDR", "//zrk/exchange/ASPN", "//zrk/exchange/BRCH"};
 
-zrkapi_Element* elementOf(zrkapi_Message* message, const char* name) {
-    zrkapi_Element* element = nullptr;
-    check(zrkapi_Element_getElement(zrkapi_Message_elements(message), &element, name, nullptr));
-    return element;
-}
-
-const char* textOf(zrkapi_Message* message, const char* name) {
-    const char* text = nullptr;
-    check(zrkapi_Element_getValueAsString(elementOf(message, name), &text, 0));
-    return text;
-}
-
 // Each step begins with the message that ends the one before. None waits for the network, so Ctrl-C always gets
 // through.
 class Viewer {
@@ -37,7 +25,9 @@ public:
 
     void handle(zrkapi_Message* message) {
         if (hasType(message, "Price")) return show(message);
-        if (hasType(message, "TokenGenerationSuccess")) return authorize(textOf(message, "token"));  // never print it
+        if (hasType(message, "TokenGenerationSuccess")) {
+            return authorize(textOf(zrkapi_Message_elements(message), "token"));  // never print it
+        }
         printMessage(message);
         if (hasType(message, "SessionStarted")) {
             enter(UNAUTHORIZED);
@@ -107,13 +97,20 @@ private:
         zrkapi_Request_destroy(request);
     }
 
-    // The identity knows of a change of entitlements before its event is here.
-    void show(zrkapi_Message* price) const {
-        if (!zrkapi_Identity_hasEntitlements(d_user.get(), zrkapi_Message_service(price), elementOf(price, "eid"),
-                                             nullptr, 0, nullptr, nullptr))
+    // A tick without "eid" needs the same entitlement as the one before. The identity knows of a change of entitlements
+    // before its event is here.
+    void show(zrkapi_Message* price) {
+        zrkapi_Element *const fields = zrkapi_Message_elements(price), *eid = nullptr;
+        int& neededId = d_neededIds[zrkapi_Message_correlationId(price, 0).value.intValue];
+        if (zrkapi_Element_hasElementEx(fields, "eid", nullptr, 1, 0)) {
+            check(zrkapi_Element_getElement(fields, &eid, "eid", nullptr));
+            check(zrkapi_Element_getValueAsInt32(eid, &neededId, 0));
+        }
+        if (!zrkapi_Identity_hasEntitlements(d_user.get(), zrkapi_Message_service(price), nullptr, &neededId, 1,
+                                             nullptr, nullptr))
             return;
-        std::printf("%s ", textOf(price, "symbol"));
-        std::printf("%s\n", textOf(price, "last"));
+        std::printf("%s ", textOf(fields, "symbol"));
+        std::printf("%s\n", textOf(fields, "last"));
         std::fflush(stdout);
     }
 
@@ -121,6 +118,7 @@ private:
     const std::unique_ptr<zrkapi_Identity, void (*)(zrkapi_Identity*)> d_user{zrkapi_Session_createIdentity(d_session),
                                                                               zrkapi_Identity_release};
     std::array<bool, TOPICS.size()> d_isWanted{};  // and has no subscription
+    std::array<int, TOPICS.size()> d_neededIds{};  // of the entitlements, as far as the ticks have said
     State d_state = STARTING;
     long long d_workTime = 0;
     bool d_hasFailed = false;

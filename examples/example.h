@@ -93,6 +93,15 @@ static inline int isWorthRetrying(zrkapi_Message* message) {
     return strcmp(category, "BAD_TOPIC") != 0 && strcmp(category, "CANCELED") != 0;
 }
 
+/* The text of a field, or "-" where it is missing or null, as most are in a tick with only what has changed. */
+static inline const char* textOf(zrkapi_Element* parent, const char* name) {
+    zrkapi_Element* field;
+    const char* text;
+    const int isThere = zrkapi_Element_getElement(parent, &field, name, NULL) == 0 &&
+                        zrkapi_Element_getValueAsString(field, &text, 0) == 0;
+    return isThere ? text : "-";
+}
+
 static inline int writeText(const char* text, int length, void* file) {
     return (int)fwrite(text, 1, (size_t)length, (FILE*)file);
 }

@@ -16,14 +16,6 @@ static int hasStarted = 0, hasEnded = 0;
 static int isSubscriptionWanted = 1; /* and there is none */
 static int isAsking = 0;
 
-static const char* textOf(zrkapi_Element* parent, const char* name) {
-    zrkapi_Element* element;
-    const char* text;
-    check(zrkapi_Element_getElement(parent, &element, name, NULL));
-    check(zrkapi_Element_getValueAsString(element, &text, 0));
-    return text;
-}
-
 static void printMembers(zrkapi_Element* cluster, const char* verb, const char* listName) {
     zrkapi_Element *list, *member;
     check(zrkapi_Element_getElement(cluster, &list, listName, NULL));

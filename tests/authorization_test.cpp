@@ -8,12 +8,14 @@
 #include "apitkns_messages.h"
 #include "kit_all.h"
 #include "network_authorization.h"
+#include "network_exchange.h"
 #include "network_marketdata.h"
 #include "network_referencedata.h"
 
 using namespace Tarnwell;
 using namespace Tarnwell::kit;
 using network::Authorization;
+using network::Exchange;
 using network::OptionType;
 
 namespace {
@@ -481,13 +483,22 @@ TEST(Example, showsWhatItsUserIsEntitledToUntilThatIsRevoked) {
     program.await("AuthorizationSuccess");
     program.await("ALDR 41.25");
     program.await("ASPN 17.5");
+
+    // What the last one with an "eid" needed holds for the ticks without.
+    network::Streams& streams = server.subject<network::Streams>();
+    const auto sendChange = [&](const char* topic, double last) {
+        streams.awaitStream(topic).send(network::Tick(Exchange::PRICE_EVENT).add(Exchange::LAST, last));
+    };
+    sendChange("//zrk/exchange/BRCH", 102.5);
+    sendChange("//zrk/exchange/ASPN", 18.75);
+    EXPECT_EQ(program.await("- "), "18.750000");
+
     of(server).entitle("ann", {102});
     program.await("EntitlementChanged");
     program.await("BRCH 102");
     restart(&server, 1);
     program.await("SessionConnectionUp");
     program.await("BRCH 102");
-    network::Streams& streams = server.subject<network::Streams>();
     streams.lose(streams.awaitStream("//zrk/exchange/BRCH"));
     program.await("SubscriptionTerminated");
     program.await("BRCH 102");

@@ -18,6 +18,7 @@ using network::Metadata;
 using network::ReferenceData;
 using network::Routes;
 using network::Streams;
+using network::Tick;
 using testing::Contains;
 using testing::Not;
 
@@ -458,6 +459,16 @@ TEST(FailoverExample, printsWhoComesAndGoes) {
     example.await("answer ");
     example.interrupt();
     EXPECT_EQ(example.finish(), 0);
+}
+
+TEST(FailoverExample, goesOnAfterAQuoteWithoutAPrice) {
+    Server server;
+    Program example({EXAMPLES "/failover", server.address()});
+    server.subject<Streams>().awaitStream(ALDER).send(Tick(MarketData::QUOTE).add(MarketData::BID, 41.25));
+    EXPECT_EQ(example.await("quote "), "-");
+    server.subject<MarketData>().tick();
+    EXPECT_NE(example.await("quote "), "-");
+    example.interrupt();
 }
 
 TEST(FailoverExample, goesOnAfterARestartOfAllServers) {

@@ -6,8 +6,7 @@
 namespace Tarnwell::network {
 namespace {
 
-enum { PRICE_EVENT = 1, FIRST_ENTITLEMENT = 100 };
-enum PriceField { SYMBOL = 1, LAST, EID };
+constexpr int32_t FIRST_ENTITLEMENT = 100;
 constexpr std::chrono::milliseconds PAUSE(250);
 
 const Security* securityOf(std::string_view topic) {
@@ -30,7 +29,7 @@ void Exchange::start(const Stream& stream) {
 void Exchange::tick(const Stream& stream) {
     if (!d_handles.contains(stream.handle)) return;
     const Security* const security = securityOf(stream.uts);
-    const int32_t entitlement = FIRST_ENTITLEMENT + static_cast<int>(security - SECURITIES);
+    const int32_t entitlement = FIRST_ENTITLEMENT + static_cast<int32_t>(security - SECURITIES);
     stream.send(Tick(PRICE_EVENT).add(SYMBOL, security->symbol).add(LAST, security->close).add(EID, entitlement));
     d_server.after(PAUSE, [this, stream] { tick(stream); });
 }

@@ -11,6 +11,8 @@ namespace Tarnwell::network {
 class Exchange final : public Subject, Source {
 public:
     static constexpr std::string_view PREFIX = "//zrk/exchange/";
+    enum { PRICE_EVENT = 1 };
+    enum PriceField { SYMBOL = 1, LAST, EID };
 
     explicit Exchange(Server* server);
 
