@@ -80,6 +80,17 @@ TEST_F(PublishEvent, holdsItsTopicsToItsEnd) {
     EXPECT_FALSE(first.lock() || second.lock());
 }
 
+TEST_F(PublishEvent, keepsItsMemoryForTheNext) {
+    const auto fill = [&] {
+        const TestEvent event(service);
+        for (int i = 0; i < 1000; ++i) ASSERT_EQ(append(event, "Flat"), 0);
+    };
+    fill();
+    const qor::FailingNew failing(10);  // the event itself needs fewer pieces of the heap, and its messages none
+    fill();
+    EXPECT_FALSE(failing.hasFailed());
+}
+
 TEST_F(PublishEvent, addsNoMessageThatItRefuses) {
     const TestEvent event(service);
     EXPECT_TRUE(failsWith(append(event, "Recap"), 0x20002,

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "qenma_multipool.h"
 #include "qenma_sequentialallocator.h"
 #include "qorma_stdallocator.h"
 #include "zrkapi_eventimpl.h"
@@ -57,7 +58,7 @@ public:
 };
 
 // Owns the messages of an event, which stay in their places. They lie in an arena that begins within the list: an event
-// of one tick is one piece of the heap, and one of many ticks a few.
+// of one tick is one piece of the heap.
 class PublishMessageList {
 public:
     static constexpr size_t ROOM_FOR_FIRST = 792;
@@ -102,8 +103,16 @@ private:
         FormerTopic* next;
     };
 
+    // Where the arena has its blocks from. Those up to 1 MB are kept for other events: the heap may give them back to
+    // the system after each, and get them anew page by page.
+    static qorma::Allocator* blockPools() {
+        static auto* const pools =
+            new qenma::ConcurrentMultipoolAllocator(18, nullptr, {qenma::GrowthStrategy::e_CONSTANT, 1});
+        return pools;
+    }
+
     alignas(std::max_align_t) char d_room[alignof(std::max_align_t) + ROOM_FOR_FIRST];  // and for the pointer to it
-    qenma::BufferedSequentialAllocator d_arena{d_room, sizeof d_room, {.firstBlockSize = 1000, .maxBlockSize = 32'000}};
+    qenma::BufferedSequentialAllocator d_arena{d_room, sizeof d_room, {.firstBlockSize = 1000}, blockPools()};
     std::vector<PublishMessageInfo*, qorma::StdAllocator<PublishMessageInfo*>> d_messages{
         qorma::StdAllocator<PublishMessageInfo*>(&d_arena)};
     Ref<TopicImpl> d_lastTopic;
