@@ -7,8 +7,6 @@
 
 namespace Tarnwell {
 
-using qens::ProcessUtil;
-
 EventDispatcherImpl::EventDispatcherImpl(int numThreads)
     : d_maxThreads(std::max(numThreads, 1)), d_threads({}, 0, d_maxThreads, 10'000) {
     (void)d_threads.start();  // needs no thread yet, so it can't fail
@@ -20,13 +18,11 @@ EventDispatcherImpl::~EventDispatcherImpl() {
 }
 
 int EventDispatcherImpl::start() {
-    if (!d_isStarted) d_processId = ProcessUtil::getProcessId();
+    if (!d_isStarted) d_process = qens::Process();
     if (d_threads.keepThread() != 0 || d_queues.start() != 0) return -1;
     d_isStarted = true;
     return 0;
 }
-
-bool EventDispatcherImpl::isInherited() const { return ProcessUtil::getProcessId() != d_processId; }
 
 int EventDispatcherImpl::stop() {
     if (isInherited()) return 0;

@@ -22,7 +22,8 @@ public:
     [[nodiscard]] int stop();
     bool isStarted() const { return d_isStarted; }
     bool isOwnThread() const { return d_threads.isWorker(); }
-    bool isInherited() const;  // by a forked child, which has none of its threads and must leave it alone
+    // By a forked child, which has none of its threads and must leave it alone.
+    bool isInherited() const { return !d_process.load().isCurrent(); }
     int maxThreads() const { return d_maxThreads; }
 
     // Beside every queue, started or not. 0, or -1 for a job that will never run.
@@ -39,9 +40,7 @@ public:
     [[nodiscard]] int enqueueOnDispatchQueue(qenmt::Job job) { return enqueueOnQueue(std::move(job), d_dispatchQueue); }
 
 private:
-    // Of the process that has started it, or else has made it.
-    std::atomic<int> d_processId{qens::ProcessUtil::getProcessId()};
-
+    std::atomic<qens::Process> d_process{};  // that has started it, or else has made it
     const int d_maxThreads;
     qenmt::ThreadPool d_threads;
     qenmt::MultiQueueThreadPool d_queues{&d_threads};

@@ -11,6 +11,7 @@ void EventQueueImpl::pushBack(Ref<EventImpl> event) {
 }
 
 Ref<EventImpl> EventQueueImpl::nextEvent(int timeoutMs) {
+    d_process = qens::Process();
     if (timeoutMs == 0) return d_events.popFront();
     qors::TimeInterval deadline = qors::SystemTime::nowMonotonicClock();
     deadline.addMilliseconds(timeoutMs);
@@ -27,6 +28,7 @@ void EventQueueImpl::close() {
 }
 
 void EventQueueImpl::purge() {
+    if (isInherited()) return;
     PendingRequests requests;
     EventFifo::Events events;
     {
@@ -35,11 +37,12 @@ void EventQueueImpl::purge() {
         events = d_events.removeAll();
     }
     for (const auto& [address, request] : requests) {
-        if (request.processId == qens::ProcessUtil::getProcessId()) request.cancel();
+        if (request.process.isCurrent()) request.cancel();
     }
 }
 
 void EventQueueImpl::addPendingRequest(const void* request, std::function<void()> cancel) {
+    d_process = qens::Process();
     qormt::LockGuard guard(d_mutex);
     d_pendingRequests.try_emplace(request, PendingRequest{std::move(cancel)});
 }
@@ -70,7 +73,7 @@ zrkapi_EventQueue* zrkapi_EventQueue_create() {
 }
 
 int zrkapi_EventQueue_destroy(zrkapi_EventQueue* queue) {
-    if (!queue) return 0;
+    if (!queue || static_cast<EventQueueImpl*>(queue)->isInherited()) return 0;
     static_cast<EventQueueImpl*>(queue)->close();
     queue->release();
     return 0;

@@ -1,6 +1,7 @@
 // The event queue that an application creates and names in a request, to wait for that request's events alone.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
 
@@ -24,9 +25,12 @@ public:
     // under any lock.
     void close();
 
-    // Drops the events and cancels the pending requests: none of theirs is left, or comes. A forked child leaves those
-    // of its parent alone.
+    // Drops the events and cancels the pending requests: none of theirs is left, or comes. A forked child cancels none
+    // of its parent's requests, and leaves an inherited queue as it is.
     void purge();
+
+    // In a forked child that hasn't sent or waited with it itself: its locks may be held for ever.
+    bool isInherited() const { return !d_process.load().isCurrent(); }
 
     // How to cancel the request known here by the address of one of its objects. A second registration of the same
     // request changes nothing.
@@ -39,10 +43,11 @@ public:
 private:
     struct PendingRequest {
         std::function<void()> cancel;
-        int processId = qens::ProcessUtil::getProcessId();
+        qens::Process process{};
     };
     using PendingRequests = std::map<const void*, PendingRequest>;
 
+    std::atomic<qens::Process> d_process{};  // that has last sent or waited with it, or else has made it
     EventFifo d_events;
     qormt::Mutex d_mutex;
     PendingRequests d_pendingRequests GUARDED_BY(d_mutex);

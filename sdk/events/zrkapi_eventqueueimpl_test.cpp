@@ -1,6 +1,8 @@
 #include "zrkapi_eventqueueimpl.h"
 
 #include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <thread>
@@ -149,6 +151,51 @@ TEST_F(EventQueue, keepsNoEventOnceItIsDestroyedThoughARequestHoldsIt) {
     queue->pushBack(event);
     queue->pushBackFor(this, event, false);
     EXPECT_FALSE(queue->tryNextEvent());
+}
+
+// At the moment of each fork, other threads are likely to have the queue locked.
+TEST_F(EventQueue, isLeftAloneByAForkedChildThatHasNotUsedItItself) {
+    std::atomic<bool> isOver{false};
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            while (!isOver) {
+                queue->pushBack(makeEvent(1));
+                next(-1);
+            }
+        });
+    }
+    for (int i = 0; i < 20; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(10);
+            zrkapi_EventQueue_purge(queue);
+            zrkapi_EventQueue_destroy(queue);
+            _exit(0);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+        if (status != 0) break;
+    }
+    isOver = true;
+}
+
+TEST_F(EventQueue, isPurgedByAForkedChildThatHasSentWithIt) {
+    const int requests[2]{};
+    int numCancelled = 0;
+    queue->addPendingRequest(&requests[0], [&] { numCancelled += 10; });
+    const pid_t child = fork();
+    if (child == 0) {
+        queue->addPendingRequest(&requests[1], [&] { ++numCancelled; });
+        zrkapi_EventQueue_purge(queue);
+        _exit(numCancelled);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(WEXITSTATUS(status), 1);
+    zrkapi_EventQueue_purge(queue);
+    EXPECT_EQ(numCancelled, 10);
 }
 
 TEST_F(EventQueue, refusesNull) {

@@ -34,13 +34,13 @@ std::string UserAgentInfo::libraryVersion() {
 const std::string& UserAgentInfo::userAgentString() {
     struct Description {
         const Description* const former;  // the parent process's: another thread may be looking at it
-        const int processId = qens::ProcessUtil::getProcessId();
+        const qens::Process process{};
         const std::string text = describeProcess();
     };
     static std::atomic<const Description*> current{nullptr};  // stays: threads may send while the process exits
 
     const Description* description = current;
-    if (!description || description->processId != qens::ProcessUtil::getProcessId()) {
+    if (!description || !description->process.isCurrent()) {
         std::unique_ptr<const Description> own(new Description{description});
         if (current.compare_exchange_strong(description, own.get())) description = own.release();
     }

@@ -27,7 +27,7 @@ RequestTemplateImpl::RequestTemplateImpl(std::shared_ptr<SnapshotContext> contex
           })) {}
 
 RequestTemplateImpl::~RequestTemplateImpl() {
-    if (d_processId != qens::ProcessUtil::getProcessId()) return;
+    if (!d_process.isCurrent()) return;
     d_context->markReleased();
     exported([&] { endIfIdle(*d_context, d_manager); });
 }

@@ -24,7 +24,7 @@ public:
     bool hasEnded() const;
 
 private:
-    const int d_processId = qens::ProcessUtil::getProcessId();
+    const qens::Process d_process;
     const std::shared_ptr<SnapshotContext> d_context;
     const std::weak_ptr<SubscriptionManager> d_manager;
     const std::shared_ptr<const Canceller> d_canceller;  // of its requests

@@ -39,7 +39,7 @@ public:
         if (found == d_values.end() || --found->second.numCopies > 0) return;
         const auto gone = d_values.extract(found);
         guard.unlock();
-        if (gone.mapped().processId == qens::ProcessUtil::getProcessId()) gone.mapped().onLastCopyGone(number);
+        if (gone.mapped().process.isCurrent()) gone.mapped().onLastCopyGone(number);
     }
 
     std::shared_ptr<const PendingRecapRequestsMap> pendingRequests(uintptr_t number) {
@@ -52,7 +52,7 @@ private:
     struct Value {
         std::function<void(uint64_t)> onLastCopyGone;
         std::weak_ptr<const PendingRecapRequestsMap> pendingRequests;
-        int processId = qens::ProcessUtil::getProcessId();
+        qens::Process process{};
         int numCopies = 0;
     };
 

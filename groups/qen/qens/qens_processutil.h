@@ -13,4 +13,14 @@ struct ProcessUtil {
     [[nodiscard]] static int getPathToExecutable(std::string* path);
 };
 
+// The process that has made it. A forked child finds there what it has merely inherited: whatever threads use, their
+// locks included, stays as those of the parent had it at that moment.
+class Process {
+public:
+    bool isCurrent() const { return d_id == ProcessUtil::getProcessId(); }
+
+private:
+    int d_id = ProcessUtil::getProcessId();
+};
+
 }  // namespace Tarnwell::qens
