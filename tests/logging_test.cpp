@@ -181,6 +181,24 @@ TEST_F(LogFile, losesNoRecordOfManyThreadsHoweverManyBackupsItMayKeep) {
     EXPECT_EQ(severitiesIn(text).size(), size_t{numThreads * numRecords});
 }
 
+TEST_F(LogFile, losesNoRecordOfManyProcesses) {
+    constexpr int numProcesses = 4, numRecords = 30'000;
+    run({{"ZRKAPI_LOGFILE", directory / "app.log"}, {"ZRKAPI_LOGFILECOUNT", "1000"}, {"ZRKAPI_LOGFILELIMIT", "1"}}, [] {
+        for (int i = 1; i < numProcesses && fork() != 0; ++i) continue;
+        for (int i = 0; i < numRecords; ++i) zrkapi_Logging_logTestMessage(ZRKAPI_LOGGING_ERROR);
+        while (wait(nullptr) > 0) continue;
+    });
+    size_t numFound = 0;
+    ptrdiff_t numFull = 0;
+    for (const auto& entry : fs::directory_iterator(directory)) {
+        const std::string text = contents(entry.path());
+        numFound += severitiesIn(text).size();
+        numFull += text.size() > 1 << 20;
+    }
+    EXPECT_EQ(numFound, size_t{numProcesses * numRecords});
+    EXPECT_LE(std::distance(fs::directory_iterator(directory), {}), numFull + 1);
+}
+
 TEST_F(LogFile, mayBeAPipe) {
     const fs::path pipe = directory / "pipe";
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);

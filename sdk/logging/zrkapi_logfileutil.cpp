@@ -52,12 +52,6 @@ int LogFileUtil::openPrivateFile(const std::string& path, FilesystemUtil::OpenPo
     return -1;
 }
 
-bool LogFileUtil::isAt(int descriptor, const std::string& path) {
-    Status opened{}, found{};
-    return fstat(descriptor, &opened) == 0 && lstat(path.c_str(), &found) == 0 && opened.st_ino == found.st_ino &&
-           opened.st_dev == found.st_dev;
-}
-
 int LogFileUtil::copyFile(int source, const std::string& destination) {
     std::string buffer(1 << 16, '\0');
     unlink(destination.c_str());

@@ -17,8 +17,6 @@ struct LogFileUtil {
     // files are refused. Returns the descriptor, which appends.
     [[nodiscard]] static int openPrivateFile(
         const std::string& path, qens::FilesystemUtil::OpenPolicy policy = qens::FilesystemUtil::OPEN_OR_CREATE);
-    // Whether the path still leads to the open file: somebody may have cleaned the directory up.
-    static bool isAt(int descriptor, const std::string& path);
 
     // Into a new private file, in place of any of that name.
     [[nodiscard]] static int copyFile(int source, const std::string& destination);

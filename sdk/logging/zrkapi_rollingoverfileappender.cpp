@@ -64,7 +64,9 @@ RollingOverFileAppender::Result RollingOverFileAppender::lock() {
             report("Failed to lock file for appending ", fileName(0));
             return LOCK_FAILED;
         }
-        if (LogFileUtil::isAt(d_lock, lockFileName()) && LogFileUtil::isAt(d_log, fileName(0))) return WRITTEN;
+        if (FilesystemUtil::isAt(d_lock, lockFileName().c_str()) && FilesystemUtil::isAt(d_log, fileName(0).c_str())) {
+            return WRITTEN;
+        }
         unlock();  // closing doesn't, while a child process has the descriptor too
         close();
     }

@@ -74,9 +74,13 @@ int lockFile(int descriptor, int command, short type) {
     return fcntl(descriptor, command, &lock);
 }
 
+bool getStatus(struct stat* status, const char* path, bool followsLinks) {
+    return (followsLinks ? stat(path, status) : lstat(path, status)) == 0;
+}
+
 bool hasType(const char* path, bool followsLinks, mode_t type) {
     struct stat status {};
-    return (followsLinks ? stat(path, &status) : lstat(path, &status)) == 0 && (status.st_mode & S_IFMT) == type;
+    return getStatus(&status, path, followsLinks) && (status.st_mode & S_IFMT) == type;
 }
 
 int64_t availableSpace(int result, const struct statvfs& status) {
@@ -187,6 +191,13 @@ bool FilesystemUtil::exists(const char* path) { return access(path, F_OK) == 0; 
 bool FilesystemUtil::isRegularFile(const char* path, bool followsLinks) { return hasType(path, followsLinks, S_IFREG); }
 
 bool FilesystemUtil::isDirectory(const char* path, bool followsLinks) { return hasType(path, followsLinks, S_IFDIR); }
+
+bool FilesystemUtil::isAt(int descriptor, const char* path, bool followsLinks) {
+    struct stat opened {
+    }, found{};
+    return fstat(descriptor, &opened) == 0 && getStatus(&found, path, followsLinks) && opened.st_ino == found.st_ino &&
+           opened.st_dev == found.st_dev;
+}
 
 int FilesystemUtil::getLastModificationTime(qent::Datetime* time, const char* path) {
     struct stat status {};

@@ -53,6 +53,8 @@ struct FilesystemUtil {
     static bool exists(const char* path);
     static bool isRegularFile(const char* path, bool followsLinks = false);
     static bool isDirectory(const char* path, bool followsLinks = false);
+    // Whether the path still leads to the open file: somebody may have moved or deleted it.
+    static bool isAt(int descriptor, const char* path, bool followsLinks = false);
     // UTC, in whole seconds. Fails for a time outside the years 1 to 9999.
     [[nodiscard]] static int getLastModificationTime(qent::Datetime* time, const char* path);
     static int64_t getFileSize(const char* path);

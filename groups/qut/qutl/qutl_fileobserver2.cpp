@@ -1,10 +1,12 @@
 #include "qutl_fileobserver2.h"
 
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdarg>
 #include <cstring>
+#include <filesystem>
 #include <utility>
 
 #include "qens_filesystemutil.h"
@@ -85,6 +87,12 @@ bool hasTimeField(const std::string& pattern) {
     return false;
 }
 
+// As /dev/stderr does, also where a file stands behind it.
+bool leadsToDescriptor(const std::string& fileName) {
+    std::error_code error;
+    return std::filesystem::read_symlink(fileName, error).native().starts_with("/proc/self/fd/");
+}
+
 // Leaves nothing of a record that doesn't fit: the next would begin in its midst.
 int append(int descriptor, std::string_view line) {
     size_t numWritten = 0;
@@ -99,6 +107,30 @@ int append(int descriptor, std::string_view line) {
     return -1;
 }
 
+// Keeps the processes that share a file from rotating it at the same time, as each would take the other's files for its
+// own. It is the folder that is locked, since the files change their names.
+class RotationLock {
+public:
+    RotationLock() = default;
+    RotationLock(const RotationLock&) = delete;
+    RotationLock& operator=(const RotationLock&) = delete;
+    ~RotationLock() {
+        if (d_folder == -1) return;
+        flock(d_folder, LOCK_UN);  // closing doesn't, while a child process has the descriptor too
+        FilesystemUtil::close(d_folder);
+    }
+
+    // False only while another has it: a folder that can't be locked doesn't keep a file from being rotated.
+    bool tryToTake(const std::filesystem::path& fileName) {
+        d_folder = FilesystemUtil::open(fileName.parent_path().c_str(), FilesystemUtil::OPEN_EXISTING,
+                                        FilesystemUtil::READ_ONLY);
+        return flock(d_folder, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+    }
+
+private:
+    int d_folder = -1;
+};
+
 }  // namespace
 
 int FileObserver2::enableFileLogging(const std::string& fileNamePattern, bool appendsTimestamp) {
@@ -106,6 +138,8 @@ int FileObserver2::enableFileLogging(const std::string& fileNamePattern, bool ap
     if (d_descriptor != -1) return 1;
     d_sizeNotRotated = 0;
     d_fileNamePattern = fileNamePattern;
+    std::error_code error;
+    d_folder = fileNamePattern.starts_with('/') ? "" : std::filesystem::current_path(error) / "";
     if (appendsTimestamp && !hasTimeField(fileNamePattern)) d_fileNamePattern += ".%T";
     setFileName();
     static_cast<void>(FilesystemUtil::getLastModificationTime(&d_openTime, d_fileName.c_str()));
@@ -194,9 +228,16 @@ void FileObserver2::setRotationCallback(RotationCallback callback) {
 
 void FileObserver2::publish(const Record& record, const Transmission::Context&) {
     std::string rotatedFileName;
+    RotationLock rotationLock;  // outlives the callback, which may rename files too
     qormt::LockGuard guard(d_mutex);
     if (d_descriptor == -1) return;
-    const int status = isRotationDue(record) ? rotate(&rotatedFileName) : NO_ROTATION;
+    const auto second = std::chrono::floor<std::chrono::seconds>(record.timestamp);
+    if (std::exchange(d_lastLook, second) != second) followFile();
+    int status = NO_ROTATION;
+    if (isRotationDue(record) && rotationLock.tryToTake(d_fileName)) {
+        followFile();  // another may have rotated it a moment ago
+        if (isRotationDue(record)) status = rotate(&rotatedFileName);
+    }
     if (d_descriptor != -1) write(d_formatFunction ? d_formatFunction(record) : d_formatter(record));
     guard.unlock();
     callRotationCallback(status, rotatedFileName);
@@ -204,20 +245,38 @@ void FileObserver2::publish(const Record& record, const Transmission::Context&) 
 
 void FileObserver2::setFileName() {
     d_openTime = qent::CurrentTimeSource::nowAsDatetimeUtc();
-    d_fileName = expand(d_fileNamePattern, toFileNameTime(d_openTime));
+    d_fileName = d_folder + expand(d_fileNamePattern, toFileNameTime(d_openTime));
 }
 
 int FileObserver2::open() {
-    d_descriptor =
+    const int descriptor =
         FilesystemUtil::open(d_fileName.c_str(), FilesystemUtil::OPEN_OR_CREATE, FilesystemUtil::READ_APPEND);
-    if (d_descriptor == -1) {
-        report(qors::LogSeverity::ERROR, "Cannot open log file %s: %s. File logging will be disabled!",
-               d_fileName.c_str(), std::strerror(errno));
+    if (descriptor == -1) {
+        const bool isDisabled = d_descriptor == -1;
+        if (!std::exchange(d_isAway, true) || isDisabled) {
+            report(qors::LogSeverity::ERROR, "Cannot open log file %s: %s.%s", d_fileName.c_str(), std::strerror(errno),
+                   isDisabled ? " File logging will be disabled!" : "");
+        }
         return -1;
     }
-    d_isRegularFile = FilesystemUtil::isRegularFile(d_fileName.c_str(), true);
+    static_cast<void>(close());
+    d_descriptor = descriptor;
+    d_isAway = false;
+    d_isRegularFile = FilesystemUtil::isRegularFile(d_fileName.c_str(), true) && !leadsToDescriptor(d_fileName);
     d_size = FilesystemUtil::getFileSize(d_descriptor);
     return 0;
+}
+
+// Others may move, delete or shorten it: logrotate, and processes that share it.
+void FileObserver2::followFile() {
+    if (!d_isRegularFile) return;
+    if (FilesystemUtil::isAt(d_descriptor, d_fileName.c_str(), true)) {
+        d_size = FilesystemUtil::getFileSize(d_descriptor);
+    } else if (open() == 0) {
+        d_openTime = qent::CurrentTimeSource::nowAsDatetimeUtc();
+        scheduleRotation();
+    }
+    d_sizeNotRotated = std::min(d_sizeNotRotated, d_size);
 }
 
 int FileObserver2::close() { return d_descriptor == -1 ? 0 : FilesystemUtil::close(std::exchange(d_descriptor, -1)); }

@@ -1,5 +1,6 @@
 // Writes records to a file, and rotates it: when it has become too large or too old it gets another name, and a new one
-// takes its place. Records that a full disk doesn't take are lost.
+// takes its place. A file that others have moved or deleted is opened anew within a second. Records that a full disk
+// doesn't take are lost.
 #pragma once
 
 #include <functional>
@@ -61,7 +62,8 @@ private:
 
     void setLocalTime(bool isLocal);
     void setFileName() REQUIRES(d_mutex);
-    [[nodiscard]] int open() REQUIRES(d_mutex);
+    [[nodiscard]] int open() REQUIRES(d_mutex);  // in place of the one that is open, which stays if it fails
+    void followFile() REQUIRES(d_mutex);
     [[nodiscard]] int close() REQUIRES(d_mutex);
     void write(const std::string& line) REQUIRES(d_mutex);
     bool isRotationDue(const Record& record) const REQUIRES(d_mutex);
@@ -76,8 +78,11 @@ private:
     int64_t d_size GUARDED_BY(d_mutex) = 0;        // counted, as asking for it costs a third of a record
     bool d_isFailing GUARDED_BY(d_mutex) = false;  // which is reported once, until a record is written
     std::string d_fileNamePattern GUARDED_BY(d_mutex);
+    std::string d_folder GUARDED_BY(d_mutex);  // the process's at the start, as daemons change it; for relative names
     std::string d_fileName GUARDED_BY(d_mutex);
-    qent::Datetime d_openTime GUARDED_BY(d_mutex);  // UTC, as are all without another word
+    bool d_isAway GUARDED_BY(d_mutex) = false;                // from that name, where none can be opened: reported once
+    std::chrono::sys_seconds d_lastLook GUARDED_BY(d_mutex);  // whether it is still there
+    qent::Datetime d_openTime GUARDED_BY(d_mutex);            // UTC, as are all without another word
     RecordStringFormatter d_formatter GUARDED_BY(d_mutex);
     RecordFormatFunction d_formatFunction GUARDED_BY(d_mutex);
 

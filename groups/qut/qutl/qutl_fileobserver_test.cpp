@@ -194,11 +194,52 @@ TEST_F(FileObserverTest, triesAFailedRenameAgainOnlyAfterAnotherFileSize) {
 
 TEST_F(FileObserverTest, neverRotatesWhatIsNoRegularFile) {
     ASSERT_EQ(mkfifo(path("pipe").c_str(), 0600), 0);
+    fs::create_symlink("/proc/self/fd/2", path("stderr"));  // as /dev/stderr is one
+    testing::internal::CaptureStderr();                     // into a file
+    for (const char* name : {"pipe", "stderr"}) {
+        FileObserver2 file;
+        file.rotateOnSize(1);
+        ASSERT_EQ(file.enableFileLogging(path(name)), 0);
+        for (int i = 0; i < 3; ++i) file.publish(makeRecord(std::string(2000, 'x')), {});
+    }
+    EXPECT_EQ(std::ranges::count(testing::internal::GetCapturedStderr(), 'x'), 6000);
+    EXPECT_THAT(files(), ElementsAre("pipe", "stderr"));
+}
+
+TEST_F(FileObserverTest, goesOnAtItsNameOnceOthersHaveMovedItsFile) {
     FileObserver2 file;
+    file.setFormat("%m");
     file.rotateOnSize(1);
-    ASSERT_EQ(file.enableFileLogging(path("pipe")), 0);
-    for (int i = 0; i < 3; ++i) file.publish(makeRecord(std::string(2000, 'x')), {});
-    EXPECT_THAT(files(), ElementsAre("pipe"));
+    const fs::path before = fs::current_path();
+    fs::current_path(directory);
+    ASSERT_EQ(file.enableFileLogging("link"), 0);
+    fs::current_path(before);
+    int second = 0;
+    const auto publishNextSecond = [&](const std::string& message) {
+        setTime({2024, 1, 5, 8, 30, ++second});
+        file.publish(makeRecord(message), {});
+    };
+    publishNextSecond("a");
+    fs::rename(directory / "link", directory / "app.log");
+    fs::create_symlink("app.log", directory / "link");
+    publishNextSecond("b");
+    fs::rename(directory / "app.log", directory / "old");
+    file.publish(makeRecord("c"), {});
+    publishNextSecond("d");
+    EXPECT_EQ(contents("old"), "abc");
+    EXPECT_EQ(contents("app.log"), "d");
+
+    publishNextSecond(std::string(2000, 'e'));
+    fs::resize_file(directory / "app.log", 0);
+    publishNextSecond("f");
+    EXPECT_EQ(contents("app.log"), "f");
+
+    fs::rename(directory, directory.string() + ".moved");  // it can't be opened anew
+    publishNextSecond("g");
+    fs::rename(directory.string() + ".moved", directory);
+    publishNextSecond("h");
+    EXPECT_EQ(contents("app.log"), "fgh");
+    EXPECT_THAT(files(), ElementsAre("app.log", "link", "old"));
 }
 
 TEST_F(FileObserverTest, reportsWhyAFileCannotBeOpened) {
