@@ -279,17 +279,21 @@ TEST(LogCallback, mayReplaceItself) {
 
 // The function before may be unloaded after the call, and the objects that it uses go when the process ends.
 TEST(LogCallback, isNeverCalledAfterItsTime) {
-    static std::atomic<bool> isOver[2];
-    run({}, [] {
+    static std::atomic<bool> isOver[2], exits;
+    const auto program = [] {
         static constexpr auto callback = []<int index>(uint64_t, int, zrkapi_Datetime, const char*, const char*) {
             if (isOver[index]) std::abort();
+            if (exits.exchange(false)) std::exit(0);
             std::this_thread::yield();
             if (isOver[index]) std::abort();
         };
         const zrkapi_LogCallback callbacks[] = {
             [](auto... arguments) { callback.template operator()<0>(arguments...); },
             [](auto... arguments) { callback.template operator()<1>(arguments...); }};
-        std::atexit([] { isOver[0] = isOver[1] = true; });  // runs after the library's own handler
+        std::atexit([] {  // runs after the library's own handler
+            isOver[0] = isOver[1] = true;
+            for (int i = 0; i < 1000; ++i) std::this_thread::yield();  // for those who are still in one
+        });
         zrkapi_Logging_registerCallback(callbacks[0], ZRKAPI_LOGGING_TRACE);
         for (int i = 0; i < 8; ++i) {
             std::thread([] {
@@ -301,6 +305,28 @@ TEST(LogCallback, isNeverCalledAfterItsTime) {
             zrkapi_Logging_registerCallback(callbacks[(i + 1) % 2], ZRKAPI_LOGGING_TRACE);
             isOver[i % 2] = true;
         }
+    };
+    run({}, program);
+    run({}, [&] {
+        program();
+        exits = true;  // in a callback, while others run
+        for (;;) pause();
+    });
+}
+
+// As where a runtime has ended that the callback belongs to.
+TEST(LogCallback, doesNotKeepTheProcessFromEndingThoughItNeverReturns) {
+    run({}, [] {
+        alarm(20);
+        static std::atomic<bool> isRunning;
+        const auto stay = [](auto...) {
+            isRunning = true;
+            isRunning.notify_one();
+            for (;;) pause();
+        };
+        zrkapi_Logging_registerCallback(stay, ZRKAPI_LOGGING_FATAL);
+        std::thread(zrkapi_Logging_logTestMessage, ZRKAPI_LOGGING_FATAL).detach();
+        isRunning.wait(false);
     });
 }
 

@@ -1,5 +1,6 @@
 // A program that has used OpenSSL before this library has it cleaned up at exit, while our threads are still running.
-// So these call it only within a Use: the clean-up waits for those that are under way, and refuses all later ones.
+// So these call it only within a Use: the clean-up waits a second at most for those that are under way, and refuses all
+// later ones.
 #pragma once
 
 namespace Tarnwell::a_ossl {

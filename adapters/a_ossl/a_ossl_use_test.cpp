@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <openssl/ssl.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <thread>
@@ -13,8 +14,10 @@ using namespace Tarnwell;
 
 TEST(Use, endsBeforeOpenSslIsCleanedUpAtExit) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    static std::atomic<bool> isUnderWay;
-    const auto exitDuringUse = [] {
+    static std::atomic<bool> isUnderWay, isStuck;
+    const auto exitDuringUse = [](bool staysForEver) {
+        alarm(20);
+        isStuck = staysForEver;
         SSL_CTX_free(SSL_CTX_new(TLS_client_method()));
         static const auto tell = [] {
             std::fprintf(stderr, "<under way: %d, allowed: %d>", int(isUnderWay), a_ossl::Context().isValid());
@@ -29,11 +32,12 @@ TEST(Use, endsBeforeOpenSslIsCleanedUpAtExit) {
             const a_ossl::Use use;
             isUnderWay = true;
             isBegun.arrive();
-            while (a_ossl::Use()) std::this_thread::yield();
+            while (isStuck || a_ossl::Use()) std::this_thread::yield();
             isUnderWay = false;
         }).detach();
         isBegun.wait();
         std::exit(1);
     };
-    EXPECT_EXIT(exitDuringUse(), testing::ExitedWithCode(0), "<under way: 1, allowed: 1><under way: 0, allowed: 0>");
+    EXPECT_EXIT(exitDuringUse(false), testing::ExitedWithCode(0), "way: 1, allowed: 1><under way: 0, allowed: 0>");
+    EXPECT_EXIT(exitDuringUse(true), testing::ExitedWithCode(0), "way: 1, allowed: 1><under way: 1, allowed: 0>");
 }

@@ -18,6 +18,8 @@ namespace {
 
 using qutl::Severity;
 
+constexpr qors::TimeInterval TIME_TO_RETURN(1, 0);  // from callbacks, when the process ends
+
 // What the callback itself makes the library log doesn't go to the callback again.
 thread_local bool t_isInCallback = false;
 
@@ -106,21 +108,25 @@ void LogObserver::setCallback(zrkapi_LogCallback function, int threshold) {
     if (qutl::FileObserver* const observer = d_fileObserver) observer->setStdoutThreshold(Severity::OFF);
     const std::shared_ptr<Callback> previous = replaceCallback(function, threshold);
     updateLevels();
-    waitForCalls(previous.get());
+    while (previous && previous->numRunning > 0) d_callbackEnded.wait(d_mutex);
 }
 
-// Takes no other lock: in a child process, those who held one are gone.
+// Takes no other lock: in a child process, those who held one are gone. It doesn't wait for ever, as a runtime that has
+// ended before, such as Java's, lets no thread return from a callback.
 void LogObserver::close() {
+    const qors::TimeInterval deadline = qors::SystemTime::nowMonotonicClock() + TIME_TO_RETURN;
     const qormt::LockGuard guard(d_mutex);
     d_isClosed = true;
-    waitForCalls(replaceCallback(nullptr, Severity::OFF).get());
+    const auto callback = std::exchange(d_callback, std::make_shared<Callback>(Callback{nullptr, Severity::OFF}));
+    const int numOwn = t_isInCallback;  // which has called exit
+    while (callback && callback->numRunning > numOwn && d_callbackEnded.timedWait(d_mutex, deadline) == 0) continue;
 }
 
 // Nobody would unlock the mutex for those who held it, nor end the calls that they were in. The child's end must not
 // wait for them.
 void LogObserver::forgetThreads() {
     ::new (&d_mutex) qormt::Mutex;
-    ::new (&d_callbackEnded) qormt::Condition;
+    ::new (&d_callbackEnded) qormt::Condition(qors::SystemClockType::e_MONOTONIC);
     const qormt::LockGuard guard(d_mutex);
     if (d_callback) d_callback = std::make_shared<Callback>(Callback{d_callback->function, d_callback->threshold});
 }
@@ -130,10 +136,6 @@ std::shared_ptr<LogObserver::Callback> LogObserver::replaceCallback(zrkapi_LogCa
     d_callback->function = function;
     d_callback->threshold = threshold;
     return nullptr;  // this thread would wait for itself
-}
-
-void LogObserver::waitForCalls(const Callback* callback) {
-    while (callback && callback->numRunning > 0) d_callbackEnded.wait(d_mutex);
 }
 
 void LogObserver::enableRotation(int numBackups, int kilobytes) {
@@ -161,7 +163,8 @@ void LogObserver::publish(const qutl::Record& record, const qutl::Transmission::
     guard.unlock();
     call(function, record);
     guard.lock();
-    if (--callback->numRunning == 0) d_callbackEnded.broadcast();
+    --callback->numRunning;
+    if (callback != d_callback) d_callbackEnded.broadcast();
 }
 
 void LogObserver::updateLevels() {

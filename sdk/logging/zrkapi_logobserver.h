@@ -42,15 +42,14 @@ private:
     void forgetThreads();  // in a new child process, which has only the thread that made it
     // Returns the one whose calls are to be waited for, if any.
     std::shared_ptr<Callback> replaceCallback(zrkapi_LogCallback function, int threshold) REQUIRES(d_mutex);
-    void waitForCalls(const Callback* callback) REQUIRES(d_mutex);
     void updateLevels() REQUIRES(d_mutex);
 
     std::atomic<qutl::FileObserver*> d_fileObserver{nullptr};
     std::atomic<int> d_fileThreshold{qutl::Severity::OFF};
 
     qormt::Mutex d_mutex;
-    qormt::Condition d_callbackEnded;
-    std::shared_ptr<Callback> d_callback GUARDED_BY(d_mutex);  // null before the first registration
+    qormt::Condition d_callbackEnded{qors::SystemClockType::e_MONOTONIC};  // of one that has been replaced
+    std::shared_ptr<Callback> d_callback GUARDED_BY(d_mutex);              // null before the first registration
     bool d_isClosed GUARDED_BY(d_mutex) = false;
 };
 
