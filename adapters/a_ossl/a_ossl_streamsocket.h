@@ -82,6 +82,7 @@ public:
     int readv(const qavso::MutableBuffer* buffers, int count) override;
     int write(const void* data, size_t length) override;
     int writev(const qavso::ConstBuffer* buffers, int count) override;
+    int64_t numBytesSent() const override { return d_transport->numBytesSent(); }
     bool hasOwnBuffer() const override { return true; }
     bool writesAfterReading() const override { return d_writesAfterReading; }  // when the peer negotiates anew
 

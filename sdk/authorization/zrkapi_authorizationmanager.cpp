@@ -312,7 +312,8 @@ void AuthorizationManager::sendNodeStatus(const Ref<UserHandleImpl>& identity, c
 void AuthorizationManager::logOut(const UserHandleImpl& identity, const ConnectionContext& connection,
                                   int serviceCode) const {
     const std::optional<RequestPart> packet = d_protocol.makeNodeStatus(identity, serviceCode);
-    if (packet) (void)d_context.platformProxy->sendMessageAsync(packet->header, packet->payload, connection);
+    if (packet)
+        (void)d_context.platformProxy->sendMessageAsync(packet->header, packet->payload, Loss::HARMLESS, connection);
 }
 
 void AuthorizationManager::endUsesOf(const Ref<UserHandleImpl>& identity) {

@@ -23,7 +23,7 @@ int ConnectionRequestLimit::sendRequest(int requestId, const apimsg::MessageProl
 
 int ConnectionRequestLimit::write(const apimsg::MessageProlog& header, const qenbb::Blob& payload) {
     ZRK_LOG(TRACE) << "Sending raw request. Request type = " << header.messageType();
-    const int rc = d_transport->sendMessage(header, payload);
+    const int rc = d_transport->sendMessage(header, payload, Loss::HARMLESS);
     if (rc == 0) ++d_numOutstanding;
     return rc;
 }
@@ -47,7 +47,7 @@ int ConnectionRequestLimit::sendCancel(int requestId) {
     apimsg::MessageProlog header(apimsg::MessageType::CANCEL, 0);
     header.setContextId(ntohl(static_cast<uint32_t>(requestId)));
     header.setPayloadNumBytes(0);
-    return d_transport->sendMessage(header, qenbb::Blob());
+    return d_transport->sendMessage(header, qenbb::Blob(), Loss::HARMLESS);
 }
 
 std::vector<int> ConnectionRequestLimit::sendWaiting() {

@@ -151,11 +151,6 @@ bool PlatformConnection::hasWaitingRequests() const {
     return d_limit.hasWaiting();
 }
 
-int PlatformConnection::numLosses() const {
-    LockGuard guard(d_mutex);
-    return d_numLosses + d_transport->numLosses();
-}
-
 bool PlatformConnection::isStarted() const {
     LockGuard guard(d_mutex);
     return d_state == STARTED;
@@ -209,7 +204,6 @@ void PlatformConnection::abortRequests(const ConnectionContext& context) {
     LockGuard guard(d_mutex);
     const std::unique_ptr<Requests> requests = std::exchange(d_requests, makeRequests());
     d_retiredIds.clear();
-    if (d_limit.hasWaiting()) ++d_numLosses;
     d_limit.clear();
     guard.unlock();
     for (const auto& [requestId, request] : requests->entries()) {
@@ -237,11 +231,11 @@ PlatformProxy::ConnectionType PlatformConnection::connectionType() const {
 
 // ---- Requests
 
-int PlatformConnection::sendMessage(const MessageProlog& header, const Blob& payload,
+int PlatformConnection::sendMessage(const MessageProlog& header, const Blob& payload, Loss loss,
                                     const ConnectionContext& context) {
     SpinningLockGuard guard(d_mutex,
                             Patience::BRIEF);  // so that no other connection takes the place of this one meanwhile
-    return isCurrent(context) ? d_transport->sendMessage(header, payload) : ENDED;
+    return isCurrent(context) ? d_transport->sendMessage(header, payload, loss) : ENDED;
 }
 
 int PlatformConnection::sendRequest(MessageProlog* header, const Blob& payload,

@@ -44,7 +44,6 @@ public:
     void stop(bool isAsync);
     bool isStarted() const;
     bool hasWaitingRequests() const;
-    int numLosses() const;  // of waiting requests, and of the transport's output
 
     // Of the last start; NO_CONNECTION before the first one.
     ConnectionContext connectionContext() const {
@@ -63,7 +62,7 @@ public:
     bool isCurrent(const ConnectionContext& context) const {
         return context == connectionContext() || context == PRIMARY_CONNECTION;
     }
-    [[nodiscard]] int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+    [[nodiscard]] int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload, Loss loss,
                                   const ConnectionContext& context);
     [[nodiscard]] int sendRequest(apimsg::MessageProlog* header, const qenbb::Blob& payload,
                                   PlatformProxy::ResponseCallback callback, int* requestId,
@@ -112,7 +111,6 @@ private:
     mutable qormt::Mutex d_mutex;
     qormt::Condition d_changed;
     State d_state GUARDED_BY(d_mutex) = IDLE;
-    int d_numLosses GUARDED_BY(d_mutex) = 0;
     int d_numReports GUARDED_BY(d_mutex) = 0;  // events that the owner is being told of
     std::string d_description GUARDED_BY(d_mutex);
     PlatformProxy::EventCallback d_eventCallback GUARDED_BY(d_mutex);

@@ -257,7 +257,6 @@ TEST(PlatformConnection, triesNoFurtherWaitingRequestOnceTheTransportIsNotConnec
     EXPECT_THAT(connection.takeSent(ids), IsEmpty());
     EXPECT_TRUE(connection.d_connection.hasWaitingRequests());
     connection.d_transport->report(PlatformTransport::TERMINATED);
-    EXPECT_EQ(connection.d_connection.numLosses(), 1);
     EXPECT_THAT(connection.takeLog(),
                 ElementsAre("A FINAL_RESPONSE", "B FINAL_RESPONSE", "C IO_ERROR", "D IO_ERROR", "TERMINATED 0"));
 
@@ -280,7 +279,7 @@ TEST(PlatformConnection, refusesRequestsThatItCantSend) {
                           "Cannot sendRequest when Connection is not started"));
     connection.connect();
     EXPECT_EQ(send({3, 0}), PlatformConnection::ENDED);
-    EXPECT_EQ(subject.sendMessage(header, {}, {3, 0}), PlatformConnection::ENDED);
+    EXPECT_EQ(subject.sendMessage(header, {}, Loss::FINAL, {3, 0}), PlatformConnection::ENDED);
     EXPECT_EQ(subject.cancelRequest(1, {3, 0}), PlatformConnection::ENDED);
     connection.d_transport->sendResult = 9;
     EXPECT_TRUE(failsWith(send(subject.connectionContext()), ZRKAPI_ERROR_IO_ERROR,

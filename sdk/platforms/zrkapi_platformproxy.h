@@ -69,9 +69,9 @@ public:
     // 0 when the packet is written or waits to be written. The synchronous form first waits while too much output is
     // waiting; callbacks must not use it.
     [[nodiscard]] virtual int sendMessageSync(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
-                                              const ConnectionContext& context) = 0;
+                                              Loss loss, const ConnectionContext& context) = 0;
     [[nodiscard]] virtual int sendMessageAsync(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
-                                               const ConnectionContext& context) = 0;
+                                               Loss loss, const ConnectionContext& context) = 0;
 
     // Waits while too much output is waiting, but not on the thread that writes it, nor for a connection that has
     // ended.
@@ -92,9 +92,11 @@ public:
 
     virtual bool isConnected(const ConnectionContext& context) const = 0;
     virtual int numConnectedPlatforms(int* numPlatforms) const = 0;
-    virtual bool hasPendingWrites() const = 0;
     virtual bool hasWaitingRequests() const = 0;  // for a place among a connection's pending ones
-    // Grows when a connection ends with either of these, before they are no longer told of.
+
+    // As those of the transports, for all of them. Requests are sent again, or whoever has sent them hears of their
+    // end.
+    virtual PlatformTransport::Arrival arrivalOfOutput() const = 0;
     virtual int numLosses() const = 0;
 
     // A configured server as the program has named it, wherever the connection leads; an instance by the address that

@@ -23,7 +23,7 @@ public:
 
     int start(EventCallback, MessageCallback, const qors::TimeInterval&) override { return d_code; }
     void stop() override {}
-    int sendMessage(const MessageProlog&, const Blob&) override { return d_code; }
+    int sendMessage(const MessageProlog&, const Blob&, Loss) override { return d_code; }
     int setAddress(const std::string&) override { return -1; }
     std::string description() const override { return d_address.toString(); }
     std::optional<std::string> getProperty(const std::string&) const override { return std::nullopt; }
@@ -177,18 +177,18 @@ int PlatformProxyImpl::callConnection(const char* operationName, const Connectio
     return fail(ZRKAPI_ERROR_INVALID_SESSION, "%s failed: Bad ConnectionContext", operationName);
 }
 
-int PlatformProxyImpl::sendMessageSync(const MessageProlog& header, const Blob& payload,
+int PlatformProxyImpl::sendMessageSync(const MessageProlog& header, const Blob& payload, Loss loss,
                                        const ConnectionContext& context) {
     return callConnection("sendMessageSync", context, [&](PlatformConnection& connection) {
         connection.transport().flush();
-        return connection.sendMessage(header, payload, context);
+        return connection.sendMessage(header, payload, loss, context);
     });
 }
 
-int PlatformProxyImpl::sendMessageAsync(const MessageProlog& header, const Blob& payload,
+int PlatformProxyImpl::sendMessageAsync(const MessageProlog& header, const Blob& payload, Loss loss,
                                         const ConnectionContext& context) {
     return callConnection("sendMessageAsync", context, [&](PlatformConnection& connection) {
-        return connection.sendMessage(header, payload, context);
+        return connection.sendMessage(header, payload, loss, context);
     });
 }
 
@@ -229,19 +229,22 @@ int PlatformProxyImpl::numConnectedPlatforms(int* numPlatforms) const {
     return int(std::count_if(all.begin(), all.end(), [](const auto* connection) { return connection->isStarted(); }));
 }
 
-bool PlatformProxyImpl::hasPendingWrites() const {
-    const auto all = connections();
-    return std::any_of(all.begin(), all.end(),
-                       [](const auto* connection) { return connection->transport().writeQueueSize() > 0; });
-}
-
 bool PlatformProxyImpl::hasWaitingRequests() const {
     return std::ranges::any_of(connections(), &PlatformConnection::hasWaitingRequests);
 }
 
+PlatformTransport::Arrival PlatformProxyImpl::arrivalOfOutput() const {
+    std::vector<PlatformTransport::Arrival> open;
+    for (PlatformConnection* connection : connections()) open.push_back(connection->transport().arrivalOfOutput());
+    return [open = std::move(open)]() mutable {
+        std::erase_if(open, [](const auto& hasArrived) { return hasArrived(); });
+        return open.empty();
+    };
+}
+
 int PlatformProxyImpl::numLosses() const {
     int count = 0;
-    for (const PlatformConnection* connection : connections()) count += connection->numLosses();
+    for (const PlatformConnection* connection : connections()) count += connection->transport().numLosses();
     return count;
 }
 

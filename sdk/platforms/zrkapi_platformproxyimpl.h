@@ -27,9 +27,9 @@ public:
     void stopPlatform(int platformId, bool isAsync) override;
 
     void setPrimaryConnection(const ConnectionContext& context) override;
-    int sendMessageSync(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+    int sendMessageSync(const apimsg::MessageProlog& header, const qenbb::Blob& payload, Loss loss,
                         const ConnectionContext& context) override;
-    int sendMessageAsync(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+    int sendMessageAsync(const apimsg::MessageProlog& header, const qenbb::Blob& payload, Loss loss,
                          const ConnectionContext& context) override;
     void flush(const ConnectionContext& context) override;
     int sendRequest(apimsg::MessageProlog* header, const qenbb::Blob& payload, const UserHandleImpl* identity,
@@ -39,8 +39,8 @@ public:
 
     bool isConnected(const ConnectionContext& context) const override;
     int numConnectedPlatforms(int* numPlatforms) const override;
-    bool hasPendingWrites() const override;
     bool hasWaitingRequests() const override;
+    PlatformTransport::Arrival arrivalOfOutput() const override;
     int numLosses() const override;
 
     std::string transportDescription(const ConnectionContext& context) const override;

@@ -79,7 +79,8 @@ TEST(PlatformProxy, answersForTheConnectionThatIsMeant) {
     const auto isServed = [&](const ConnectionContext& context) {
         apimsg::MessageProlog header;
         int id = 0;
-        const int codes[] = {proxy.sendMessageSync(header, {}, context), proxy.sendMessageAsync(header, {}, context),
+        const int codes[] = {proxy.sendMessageSync(header, {}, Loss::FINAL, context),
+                             proxy.sendMessageAsync(header, {}, Loss::FINAL, context),
                              proxy.sendRequest(&header, {}, nullptr, nullptr, &id, context),
                              proxy.cancelRequest(id, context)};
         const bool isServed = codes[0] == 0;
@@ -94,7 +95,7 @@ TEST(PlatformProxy, answersForTheConnectionThatIsMeant) {
         EXPECT_FALSE(isServed(stranger)) << stranger;
         EXPECT_EQ(proxy.getTransportProperty("LOCAL_IPADDRESS", stranger), std::nullopt);
     }
-    EXPECT_TRUE(failsWith(proxy.sendMessageSync({}, {}, lost), ZRKAPI_ERROR_INVALID_SESSION,
+    EXPECT_TRUE(failsWith(proxy.sendMessageSync({}, {}, Loss::FINAL, lost), ZRKAPI_ERROR_INVALID_SESSION,
                           "sendMessageSync failed: Bad ConnectionContext"));
 
     proxy.setPrimaryConnection(second);
@@ -108,12 +109,12 @@ TEST(PlatformProxy, waitsForOutputOnlyBeforeSynchronousSends) {
     PlatformProxyImpl& proxy = *fixture.d_proxy;
     ASSERT_EQ(proxy.start(), 0);
     const ConnectionContext context = fixture.connect(1);
-    EXPECT_EQ(proxy.sendMessageAsync({}, {}, context), 0);
+    EXPECT_EQ(proxy.sendMessageAsync({}, {}, Loss::FINAL, context), 0);
     EXPECT_EQ(fixture.d_transports[1]->numFlushes, 0);
-    EXPECT_EQ(proxy.sendMessageSync({}, {}, context), 0);
+    EXPECT_EQ(proxy.sendMessageSync({}, {}, Loss::FINAL, context), 0);
     EXPECT_EQ(fixture.d_transports[1]->numFlushes, 1);
 
-    EXPECT_FALSE(proxy.hasPendingWrites());
+    EXPECT_TRUE(proxy.arrivalOfOutput()());
     fixture.d_transports[1]->queueSize = 1;
-    EXPECT_TRUE(proxy.hasPendingWrites());
+    EXPECT_FALSE(proxy.arrivalOfOutput()());
 }

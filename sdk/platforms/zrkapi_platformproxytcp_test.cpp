@@ -137,7 +137,7 @@ struct Sender {
         MessageProlog header(MessageType::NOTIFICATION, sender);
         header.setContextId(number);
         header.setPayloadNumBytes(payload.length());
-        return d_transport->sendMessage(header, payload);
+        return d_transport->sendMessage(header, payload, Loss::FINAL);
     }
 
     static qavmt::ChannelPoolConfiguration configuration() {
@@ -193,7 +193,8 @@ TEST(PlatformTransportTcp, carriesRequestsOnOneConnectionAfterTheOther) {
             ASSERT_EQ(client.d_proxy->sendRequest(&request, payload, nullptr, onResponse, &id, PRIMARY_CONNECTION), 0);
             EXPECT_LOG(client.d_log, "FINAL_RESPONSE 5 ");
 
-            ASSERT_EQ(client.d_proxy->sendMessageSync(MessageProlog(ending, 0), {}, PRIMARY_CONNECTION), 0);
+            ASSERT_EQ(client.d_proxy->sendMessageSync(MessageProlog(ending, 0), {}, Loss::FINAL, PRIMARY_CONNECTION),
+                      0);
             EXPECT_LOG(client.d_log, "TERMINATED 0 ");
         }
         client.connect();
@@ -327,7 +328,8 @@ TEST(PlatformTransportTcp, keepsTheOrderOfEveryThreadWhenTheServerIsSlow) {
         });
     }
     for (std::thread& thread : threads) thread.join();
-    EXPECT_GT(sender.d_transport->writeQueueSize(), 1'000'000);  // far more than the connection takes
+    const PlatformTransport::Arrival hasArrived = sender.d_transport->arrivalOfOutput();
+    EXPECT_FALSE(hasArrived());
     EXPECT_EQ(sender.d_transport->sessionInfo().has_value(), false);
     mayRead.arrive();
     sender.d_transport->flush();

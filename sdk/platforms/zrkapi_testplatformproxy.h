@@ -76,12 +76,12 @@ public:
 
     std::function<void(const ConnectionContext&)> onFlush;
 
-    int sendMessageSync(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+    int sendMessageSync(const apimsg::MessageProlog& header, const qenbb::Blob& payload, Loss loss,
                         const ConnectionContext& context) override {
         flush(context);
-        return sendMessageAsync(header, payload, context);
+        return sendMessageAsync(header, payload, loss, context);
     }
-    int sendMessageAsync(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+    int sendMessageAsync(const apimsg::MessageProlog& header, const qenbb::Blob& payload, Loss,
                          const ConnectionContext& context) override {
         qormt::LockGuard guard(d_mutex);
         if (const int rc = refusal(context)) return rc;
@@ -143,7 +143,7 @@ private:
     void stopPlatform(int, bool) override {}
     void setPrimaryConnection(const ConnectionContext&) override {}
     int numConnectedPlatforms(int*) const override { return 0; }
-    bool hasPendingWrites() const override { return false; }
+    PlatformTransport::Arrival arrivalOfOutput() const override { return nullptr; }
     int numLosses() const override { return 0; }
     bool hasWaitingRequests() const override { return false; }
     std::optional<EncryptionInfo> getSessionInfo(const ConnectionContext&) const override { return std::nullopt; }

@@ -198,7 +198,7 @@ void ServiceManagerComm::sendMessage(int messageType, const Message& message, co
     RequestPart packet;
     if (encode(&packet, messageType, 0, message, failureText) != 0) return;
     ZRK_LOG_TO(d_category, DEBUG) << connection << " <-- " << name << " = " << printed(message);
-    (void)d_platformProxy->sendMessageAsync(packet.header, packet.payload, connection);
+    (void)d_platformProxy->sendMessageAsync(packet.header, packet.payload, Loss::HARMLESS, connection);
 }
 
 void ServiceManagerComm::deregister(const std::vector<int>& serviceCodes, const ConnectionContext& connection) {

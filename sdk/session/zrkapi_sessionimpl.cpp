@@ -262,8 +262,11 @@ void SessionImpl::stopTimerScheduler() {
 bool SessionImpl::flushPublishedEvents(unsigned timeoutMs) {
     const TimeInterval deadline = qors::SystemTime::nowMonotonicClock() + milliseconds(timeoutMs);
     const int numLossesBefore = d_platformProxy->numLosses();
+    PlatformTransport::Arrival hasArrived;
     const auto isSending = [&] {
-        return (d_isSendingHook && d_isSendingHook()) || d_platformProxy->hasPendingWrites();
+        if (!hasArrived && d_isSendingHook && d_isSendingHook()) return true;
+        if (!hasArrived) hasArrived = d_platformProxy->arrivalOfOutput();
+        return !hasArrived();
     };
     for (milliseconds pause(1); isSending(); pause = std::min(2 * pause, milliseconds(8))) {
         const TimeInterval now = qors::SystemTime::nowMonotonicClock();

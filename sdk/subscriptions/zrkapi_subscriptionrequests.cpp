@@ -453,7 +453,8 @@ void SubscriptionRequests::sendCloseRequests(std::vector<int64_t> handles, const
                 ZRK_LOG_TO(category, ERROR) << "Internal error: failed to encode close request";
                 return;
             }
-            if (context.platformProxy->sendMessageAsync(packet.header, packet.payload, connection) != 0) {
+            if (context.platformProxy->sendMessageAsync(packet.header, packet.payload, Loss::HARMLESS, connection) !=
+                0) {
                 ZRK_LOG_TO(category, WARN) << "Failed to send close request to connection: " << connection;
                 return;
             }

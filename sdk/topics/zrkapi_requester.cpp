@@ -14,7 +14,7 @@ int Requester::sendPacket(PlatformProxy* proxy, int messageType, int encoding, c
     header.setContextId(contextId.data(), static_cast<int>(contextId.size()));
     if (isPartial) header.setFlags(apimsg::MessageProlog::e_PARTIAL);
     header.setPayloadNumBytes(payload.length());
-    return proxy->sendMessageAsync(header, payload, connection);
+    return proxy->sendMessageAsync(header, payload, Loss::FINAL, connection);
 }
 
 }  // namespace Tarnwell

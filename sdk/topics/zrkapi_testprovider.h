@@ -182,10 +182,10 @@ public:
 private:
     struct Proxy : TestPlatformProxy {
         explicit Proxy(TestProvider* owner) : owner(*owner) {}
-        int sendMessageAsync(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+        int sendMessageAsync(const apimsg::MessageProlog& header, const qenbb::Blob& payload, Loss loss,
                              const ConnectionContext& connection) override {
             if (payload.length() > MAX_PAYLOAD_LENGTH) return ZRKAPI_ERROR_IO_ERROR;
-            if (const int rc = TestPlatformProxy::sendMessageAsync(header, payload, connection)) return rc;
+            if (const int rc = TestPlatformProxy::sendMessageAsync(header, payload, loss, connection)) return rc;
             const std::string line = char('A' + connection.platformId()) +
                                      (' ' + std::to_string(header.messageType())) + (header.flags() ? "+" : "") +
                                      describe(header.messageType(), payload);

@@ -24,16 +24,9 @@ void ApiInterfaceImpl::setTcpNoDelay() {
     }
 }
 
-int ApiInterfaceImpl::writeQueueSize() const {
-    const auto* const pooled = dynamic_cast<qavmt::ChannelPoolChannel*>(channel());
-    if (!pooled) return 0;
-    const qavmt::Channel& output = pooled->channel();
-    const int64_t numQueued = output.writeQueueSize();  // first, as bytes go from there to the socket
-    int numUnacknowledged = 0;
-    if (d_sessionKind == TransportConfig::PROVIDER) {
-        (void)qavso::SocketImpUtil::getNumBytesUnacknowledged(&numUnacknowledged, output.socket().handle());
-    }
-    return static_cast<int>(std::min<int64_t>(numQueued + numUnacknowledged, INT_MAX));
+bool ApiInterfaceImpl::hasArrived(qavmt::Channel::Place* place) const {
+    const qavmt::Channel& output = *pooledChannel();
+    return d_sessionKind == TransportConfig::PROVIDER ? output.hasArrived(place) : output.isSent(place);
 }
 
 ApiInterfaceImplFactory::ApiInterfaceImplFactory(const TransportConfig& config)

@@ -3,6 +3,7 @@
 
 #include "apism_apisessionfactory.h"
 #include "qutl_log.h"
+#include "zrkapi_platformtransport.h"
 #include "zrkapi_transportconfig.h"
 
 namespace Tarnwell {
@@ -23,9 +24,11 @@ public:
     void setMessageCallback(MessageCallback callback) { d_callback = std::move(callback); }
 
     void setTcpNoDelay();
-    // In bytes; 0 for channels that don't belong to a pool. A provider's output counts until the peer's system has
-    // acknowledged it, as the connection's end throws away what is on its way.
-    int writeQueueSize() const;
+
+    // As those of the channel, which belongs to a pool. A provider's output has arrived when the peer's system has
+    // acknowledged it, as the connection's end throws away what is on its way; a consumer's when it is sent.
+    qavmt::Channel::Place outputEnd(Loss loss) const { return pooledChannel()->outputEnd(loss); }
+    bool hasArrived(qavmt::Channel::Place* place) const;
 
 private:
     void handleMessage(const apimsg::MessageProlog& prolog, const qenbb::Blob& payload) override {

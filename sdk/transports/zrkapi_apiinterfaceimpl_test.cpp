@@ -60,7 +60,6 @@ TEST(ApiInterfaceImpl, handsPacketsToItsCallback) {
     interface.setMessageCallback([&](const auto&, const qenbb::Blob& payload) { numBytes += payload.length(); });
     channel.receive(packet);
     EXPECT_EQ(numBytes, 5);
-    EXPECT_EQ(interface.writeQueueSize(), 0);
 }
 
 }  // namespace

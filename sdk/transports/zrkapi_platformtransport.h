@@ -7,12 +7,15 @@
 #include <string>
 
 #include "apimsg_messageprolog.h"
+#include "qavmt_framedblob.h"
 #include "qenbb_blob.h"
 #include "qors_timeinterval.h"
 #include "qutl_log.h"
 #include "zrkapi_sessionparametersimpl.h"
 
 namespace Tarnwell {
+
+using qavmt::Loss;
 
 constexpr int MAX_PAYLOAD_LENGTH = (12 << 20) - 1;
 
@@ -50,11 +53,19 @@ public:
     virtual void stop() = 0;
 
     // 0 when the packet is written or waits to be written. Never blocks.
-    [[nodiscard]] virtual int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload) = 0;
+    [[nodiscard]] virtual int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
+                                          Loss loss) = 0;
     // Waits while too much output is waiting.
     virtual void flush() {}
-    virtual int writeQueueSize() const { return 0; }  // bytes
-    virtual int numLosses() const { return 0; }       // how many of its connections have ended with some of these
+
+    // Tells whether all that has been sent by now has arrived, or never will, as its connection has ended. To be asked
+    // while the transport lives.
+    using Arrival = std::function<bool()>;
+    virtual Arrival arrivalOfOutput() {
+        return [] { return true; };
+    }
+    // How many of its connections have ended before all had arrived whose loss is final.
+    virtual int numLosses() const { return 0; }
 
     [[nodiscard]] virtual int setAddress(const std::string& address) = 0;  // host:port, for the next start(); 0 or -1
     virtual std::string description() const = 0;

@@ -184,7 +184,7 @@ void PlatformTransportInProc::stop() {
     d_connection->close();
 }
 
-int PlatformTransportInProc::sendMessage(const MessageProlog& header, const Blob& payload) {
+int PlatformTransportInProc::sendMessage(const MessageProlog& header, const Blob& payload, Loss) {
     const CallOfServer call;
     const int rc = d_connection->sendMessage(header, payload);
     trace(rc == 0 ? Severity::TRACE : Severity::WARN, rc == 0 ? "Sent" : "Fail", header, payload);

@@ -75,7 +75,7 @@ public:
     int start(EventCallback eventCallback, MessageCallback messageCallback,
               const qors::TimeInterval& connectTimeout) override;
     void stop() override;
-    int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload) override;
+    int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload, Loss loss) override;
 
     int setAddress(const std::string& address) override;  // takes only those that begin with APIRX://
     std::string description() const override { return "InProc: " + address(); }

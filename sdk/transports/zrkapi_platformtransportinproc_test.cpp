@@ -43,7 +43,7 @@ TEST(PlatformTransportInProc, holdsBackAServerThatIsTooFastButNeverItsOwnSession
         const auto header = std::make_shared<MessageProlog>(MessageType::REQUEST, 1);
         for (int i = 0; i < NUM_MESSAGES; ++i) {
             header->setContextId(i);
-            ASSERT_EQ(transport->sendMessage(*header, {}), 0);
+            ASSERT_EQ(transport->sendMessage(*header, {}, Loss::FINAL), 0);
         }
         header->setContextId(NUM_MESSAGES);
         const auto report = std::async(std::launch::async, [&] { server.connection->onMessage(header, {}); });

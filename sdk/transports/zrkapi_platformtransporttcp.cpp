@@ -266,12 +266,11 @@ void PlatformTransportTcp::onSessionUp(const std::shared_ptr<Attempt>& attempt, 
 }
 
 void PlatformTransportTcp::onSessionDown(const Attempt& attempt) {
-    if (writeQueueSize() > 0) ++d_numLosses;
     LockGuard guard(d_mutex);
+    if (hasLostOutput()) ++d_numLosses;
     d_session = nullptr;
     setState(STOPPED);
     const std::deque<PendingMessage> lost = std::exchange(d_pending, {});
-    d_numPendingBytes = 0;
     guard.unlock();
     attempt.eventCallback(TERMINATED, 0);
 }
@@ -289,8 +288,9 @@ void PlatformTransportTcp::onFailed(Attempt& attempt, int reason) {
 
 // ---- Messages
 
-PlatformTransportTcp::SendResult PlatformTransportTcp::send(const MessageProlog& header, const Blob& payload) {
-    const int rc = d_session->sendMessage(header, payload);
+PlatformTransportTcp::SendResult PlatformTransportTcp::send(const MessageProlog& header, const Blob& payload,
+                                                            Loss loss) {
+    const int rc = d_session->sendMessage(header, payload, INT_MAX, loss);
     if (rc == -2 || rc == -4) return SendResult::FULL;
     if (const int severity = rc == 0 ? Severity::TRACE : Severity::WARN; qutl::isWanted(d_category, severity)) {
         traceMessage(d_category, severity, rc == 0 ? "Sent: " : "Fail: ", header, payload, d_peer);
@@ -298,7 +298,7 @@ PlatformTransportTcp::SendResult PlatformTransportTcp::send(const MessageProlog&
     return rc == 0 ? SendResult::SENT : rc == -3 || rc == -5 ? SendResult::CLOSED : SendResult::REFUSED;
 }
 
-int PlatformTransportTcp::sendMessage(const MessageProlog& header, const Blob& payload) {
+int PlatformTransportTcp::sendMessage(const MessageProlog& header, const Blob& payload, Loss loss) {
     if (isTooLarge(payload, d_category)) return fail(ZRKAPI_ERROR_IO_ERROR, "Message is too large to send.");
     if (d_dispatcher->isInherited()) return notConnected();  // in a forked child, which has its parent's socket
     LockGuard guard(d_mutex);
@@ -307,14 +307,14 @@ int PlatformTransportTcp::sendMessage(const MessageProlog& header, const Blob& p
         return notConnected();
     }
     if (d_pending.empty()) {
-        const SendResult result = send(header, payload);
+        const SendResult result = send(header, payload, loss);
         if (result == SendResult::SENT) return 0;
         if (result == SendResult::CLOSED) return notConnected();
         if (result == SendResult::REFUSED) return fail(ZRKAPI_ERROR_IO_ERROR, "The connection refuses the message.");
     }
     if (d_state == STOPPING) return notConnected();
-    d_pending.push_back({header, payload});
-    d_numPendingBytes += header.packetNumBytes();
+    d_pending.push_back({header, payload, loss});
+    ++d_numKept;
     if (d_state == STARTED) setState(HIWATERMARK);
     return 0;
 }
@@ -328,10 +328,9 @@ void PlatformTransportTcp::sendPending() {
     size_t numSent = 0;
     while (!d_pending.empty()) {
         const PendingMessage& next = d_pending.front();
-        const SendResult result = send(next.header, next.payload);
+        const SendResult result = send(next.header, next.payload, next.loss);
         if (result == SendResult::FULL || result == SendResult::CLOSED) break;
         numSent += result == SendResult::SENT;
-        d_numPendingBytes -= next.header.packetNumBytes();
         d_pending.pop_front();
     }
     ZRK_LOG_TO(d_category, DEBUG) << (LogMessage() << "PlatformTransportTcp::flushPendingMessageQueue: sent " << numSent
@@ -349,10 +348,20 @@ void PlatformTransportTcp::flush() {
     }
 }
 
-int PlatformTransportTcp::writeQueueSize() const {
+PlatformTransport::Arrival PlatformTransportTcp::arrivalOfOutput() {
     LockGuard guard(d_mutex);
-    if (!d_session) return 0;
-    return static_cast<int>(std::min<int64_t>(d_numPendingBytes + d_session->writeQueueSize(), INT_MAX));
+    return [this, handle = d_handle, numKept = d_numKept, end = std::optional<qavmt::Channel::Place>()]() mutable {
+        LockGuard guard(d_mutex);
+        if (!d_session || d_handle != handle) return true;
+        if (!end && d_numKept - std::ssize(d_pending) >= numKept) end = d_session->outputEnd(Loss::HARMLESS);
+        return end && d_session->hasArrived(&*end);
+    };
+}
+
+bool PlatformTransportTcp::hasLostOutput() const {
+    qavmt::Channel::Place end = d_session->outputEnd(Loss::FINAL);
+    return !d_session->hasArrived(&end) ||
+           std::ranges::any_of(d_pending, [](const auto& message) { return message.loss == Loss::FINAL; });
 }
 
 // ---- What is known of the server

@@ -39,9 +39,9 @@ public:
               const qors::TimeInterval& connectTimeout) override;
     void stop() override;
 
-    int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload) override;
+    int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob& payload, Loss loss) override;
     void flush() override;  // on the connection's thread it doesn't wait
-    int writeQueueSize() const override;
+    Arrival arrivalOfOutput() override;
     int numLosses() const override { return d_numLosses; }
 
     int setAddress(const std::string& address) override;
@@ -75,6 +75,7 @@ private:
     struct PendingMessage {
         apimsg::MessageProlog header;
         qenbb::Blob payload;
+        Loss loss;
     };
 
     void findHost(const std::shared_ptr<Attempt>& attempt);
@@ -86,8 +87,9 @@ private:
     void onFailed(Attempt& attempt, int reason);
     void setState(State state) REQUIRES(d_mutex);
 
-    SendResult send(const apimsg::MessageProlog& header, const qenbb::Blob& payload) REQUIRES(d_mutex);
+    SendResult send(const apimsg::MessageProlog& header, const qenbb::Blob& payload, Loss loss) REQUIRES(d_mutex);
     void sendPending();
+    bool hasLostOutput() const REQUIRES(d_mutex);
 
     std::string peer() const;
     std::string describeConnection() const REQUIRES(d_mutex);
@@ -118,8 +120,8 @@ private:
     std::thread::id d_thread GUARDED_BY(d_mutex);          // of the connection
     apism::SessionInfo d_sessionInfo GUARDED_BY(d_mutex);  // also when the connection has ended
     std::deque<PendingMessage> d_pending GUARDED_BY(d_mutex);
-    int64_t d_numPendingBytes GUARDED_BY(d_mutex) = 0;
-    std::atomic<bool> d_isFull{false};  // the state is HIWATERMARK; flush() looks at it before it locks
+    int64_t d_numKept GUARDED_BY(d_mutex) = 0;  // messages that have had to wait, those that still do included
+    std::atomic<bool> d_isFull{false};          // the state is HIWATERMARK; flush() looks at it before it locks
 };
 
 }  // namespace Tarnwell

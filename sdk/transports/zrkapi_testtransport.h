@@ -21,12 +21,14 @@ struct TestTransport : PlatformTransport {
     }
     void stop() override { ++numStops; }
 
-    int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob&) override {
+    int sendMessage(const apimsg::MessageProlog& header, const qenbb::Blob&, Loss) override {
         if (sendResult == 0) sent.push_back(header);
         return sendResult;
     }
     void flush() override { ++numFlushes; }
-    int writeQueueSize() const override { return queueSize; }
+    Arrival arrivalOfOutput() override {
+        return [this] { return queueSize == 0; };
+    }
 
     int setAddress(const std::string& newAddress) override { return address = newAddress, 0; }
     std::string description() const override { return address; }

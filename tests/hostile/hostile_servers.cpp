@@ -80,7 +80,7 @@ public:
         d_isEnding = true;
     }
 
-    int sendMessage(const MessageProlog& header, const qenbb::Blob& payload) override {
+    int sendMessage(const MessageProlog& header, const qenbb::Blob& payload, Loss) override {
         LockGuard guard(d_mutex);
         if (d_isEnding) return -1;
         d_sent.push_back({d_line->peer(), header, {payload, header.encoding()}});

@@ -184,12 +184,12 @@ bool ApiSession::handlePacket() {
 
 // ---- Sending
 
-int ApiSession::sendMessage(const MessageProlog& prolog, const Blob& payload, int highWaterMark) {
-    if (prolog.versionMajor() == 0) return sendMessageV0(prolog, payload, highWaterMark);
+int ApiSession::sendMessage(const MessageProlog& prolog, const Blob& payload, int highWaterMark, qavmt::Loss loss) {
+    if (prolog.versionMajor() == 0) return sendMessageV0(prolog, payload, highWaterMark, loss);
     ZRK_LOG_CATEGORY("ApiSession::sendMessage");
     QORS_ASSERT(prolog.payloadNumBytes() == static_cast<uint32_t>(payload.length()));
     d_keepAlive.onSent();
-    qavmt::FramedBlob message(prolog.bytes(), payload, {"\0\0\0", static_cast<size_t>(prolog.paddingNumBytes())});
+    qavmt::FramedBlob message(prolog.bytes(), payload, {"\0\0\0", static_cast<size_t>(prolog.paddingNumBytes())}, loss);
     std::string fullForm;
     if (prolog.isShortProlog()) {
         fullForm.resize(message.header.size());
@@ -200,13 +200,13 @@ int ApiSession::sendMessage(const MessageProlog& prolog, const Blob& payload, in
     return d_channel->writeFramed(message, highWaterMark);
 }
 
-int ApiSession::sendMessageV0(const MessageProlog& prolog, const Blob& payload, int highWaterMark) {
+int ApiSession::sendMessageV0(const MessageProlog& prolog, const Blob& payload, int highWaterMark, qavmt::Loss loss) {
     ZRK_LOG_CATEGORY("ApiSession::sendMessageV0");
     d_keepAlive.onSent();
     Blob message(bufferFactory());
     if (apimsgu::MessageUtil::convertToV0(&message, prolog, payload) != 0) return -1;
     ZRK_LOG(TRACE) << "Optimized V0 blob send, total length=" << message.length() << " to: " << d_info.peerAddress;
-    return d_channel->write(message, highWaterMark);
+    return d_channel->writeFramed({message, loss}, highWaterMark);
 }
 
 int ApiSession::writeIovecs(const qavso::ConstBuffer* buffers, int count) {

@@ -39,14 +39,14 @@ public:
     // The payload is shared; its length must be the one that the prolog tells. A prolog of version 0 goes out as by
     // sendMessageV0().
     [[nodiscard]] int sendMessage(const apimsg::MessageProlog& prolog, const qenbb::Blob& payload,
-                                  int highWaterMark = INT_MAX);
+                                  int highWaterMark = INT_MAX, qavmt::Loss loss = qavmt::Loss::UNNOTICED);
     [[nodiscard]] int sendMessage(const std::shared_ptr<const apimsg::MessageProlog>& prolog,
                                   const qenbb::Blob& payload, int highWaterMark = INT_MAX) {
         return sendMessage(*prolog, payload, highWaterMark);
     }
     // In legacy form; -1 for a prolog that it can't hold.
     [[nodiscard]] int sendMessageV0(const apimsg::MessageProlog& prolog, const qenbb::Blob& payload,
-                                    int highWaterMark = INT_MAX);
+                                    int highWaterMark = INT_MAX, qavmt::Loss loss = qavmt::Loss::UNNOTICED);
 
     // Whole packets, as they are. The first shares the bytes, the second copies them.
     [[nodiscard]] int writeBlob(const qenbb::Blob& packets, int highWaterMark = INT_MAX) {
@@ -74,6 +74,8 @@ protected:
 
     virtual bool isAliveTrafficAllowed() const { return true; }  // heartbeats, and answers to the peer's questions
     virtual void keepAliveFailureCallback();                     // closes the channel
+
+    const qavmt::Channel* pooledChannel() const { return d_pooled; }  // null for one that belongs to no pool
 
 private:
     enum ChannelState { OPEN, CLOSED, DEAD_PEER };

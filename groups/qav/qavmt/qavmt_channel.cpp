@@ -211,6 +211,7 @@ int Channel::write(const FramedBlob& data, int highWaterMark) {
     (isAlone ? d_current : d_waiting).append(data);  // before anything changes: memory may run out
     d_maxQueueSize = std::max(d_maxQueueSize, d_queueSize);
     d_queueSize += data.length();
+    for (int loss = 0; loss <= int(data.loss); ++loss) d_marks[loss].end = d_numBytesWritten + d_queueSize;
     if (d_writer != Writer::NOBODY) return 0;
     d_writer = isAlone ? Writer::CALLER : Writer::MANAGER;
     lock.unlock();
@@ -293,10 +294,33 @@ bool Channel::takeWaiting() {
 }
 
 void Channel::countWritten(int length) {
+    const int64_t numSent = d_socket->numBytesSent();
+    for (Mark& mark : d_marks) {
+        if (mark.end > d_numBytesWritten) mark.socketEnd = numSent;
+    }
     d_numBytesWritten += length;
     d_queueSize -= length;
     d_lastWriteTimeNs = qors::TimeUtil::getTimer();
     reportLowWater();
+}
+
+Channel::Place Channel::outputEnd(Loss loss) const {
+    const qormt::LockGuard lock(d_mutex);
+    return {loss, d_marks[int(loss)].end};
+}
+
+bool Channel::isSent(Place* place) const {
+    const qormt::LockGuard lock(d_mutex);
+    if (!place->socketEnd && d_numBytesWritten >= place->end) place->socketEnd = d_marks[int(place->loss)].socketEnd;
+    return place->socketEnd.has_value();
+}
+
+bool Channel::hasArrived(Place* place) const {
+    if (!isSent(place)) return false;
+    const int64_t numSent = d_socket->numBytesSent();  // first, as there may be more at any moment
+    int numUnacknowledged = 0;
+    (void)qavso::SocketImpUtil::getNumBytesUnacknowledged(&numUnacknowledged, d_socket->handle());
+    return numSent - numUnacknowledged >= *place->socketEnd;
 }
 
 void Channel::becomeIdle() {

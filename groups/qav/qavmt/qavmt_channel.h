@@ -3,6 +3,7 @@
 // a queue otherwise, so that the channel's thread sends at one go what several writers have gathered.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <climits>
 #include <memory>
@@ -86,6 +87,16 @@ public:
     [[nodiscard]] int write(const FramedBlob& data, int highWaterMark = INT_MAX);
     void setWriteQueueWatermarks(std::optional<int> lowWater, std::optional<int> highWater);  // none: as it is
 
+    // The place in the output behind all that has been written so far and whose loss would be so grave, or more.
+    struct Place {
+        Loss loss;
+        int64_t end;                                      // in bytes as they were given
+        std::optional<int64_t> socketEnd = std::nullopt;  // as the socket has sent them; later ones may be among them
+    };
+    Place outputEnd(Loss loss) const;
+    bool isSent(Place* place) const;      // whether the own system has taken all before it
+    bool hasArrived(Place* place) const;  // and the peer's system too
+
     // Runs on the channel's thread; destroyed without running when the pool stops before.
     void execute(TcpTimerEventManager::Callback job) { d_manager->execute(std::move(job)); }
     TcpTimerEventManager& manager() const { return *d_manager; }
@@ -108,6 +119,11 @@ public:
     void resetRecordedMaxWriteQueueSize();
 
 private:
+    struct Mark {
+        int64_t end = 0;
+        int64_t socketEnd = 0;  // by the last write of bytes before it
+    };
+
     // Who sends. Only the writer touches the socket's sending side and d_current.
     enum class Writer { NOBODY, CALLER, MANAGER };
 
@@ -183,6 +199,7 @@ private:
     int64_t d_maxQueueSize GUARDED_BY(d_mutex) = 0;
     int64_t d_numBytesRequested GUARDED_BY(d_mutex) = 0;
     int64_t d_lastWriteTimeNs GUARDED_BY(d_mutex) = 0;
+    std::array<Mark, 3> d_marks GUARDED_BY(d_mutex);  // behind the last message whose loss would be so grave
     int d_lowWater GUARDED_BY(d_mutex);
     int d_highWater GUARDED_BY(d_mutex);
     bool d_isFull GUARDED_BY(d_mutex) = false;  // reported, and not yet taken back

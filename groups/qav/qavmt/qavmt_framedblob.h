@@ -8,10 +8,18 @@
 
 namespace Tarnwell::qavmt {
 
+// What it means when the connection ends before a message has arrived.
+enum class Loss {
+    UNNOTICED,  // nothing, and nobody waits for its arrival: a sign of life
+    HARMLESS,   // it is sent again, or says nothing without this connection
+    FINAL       // nobody sends it again
+};
+
 struct FramedBlob {
-    FramedBlob(const qenbb::Blob& payload) : payload(payload) {}
-    FramedBlob(std::string_view header, const qenbb::Blob& payload, std::string_view trailer)
-        : header(header), payload(payload), trailer(trailer) {}
+    FramedBlob(const qenbb::Blob& payload, Loss loss = Loss::UNNOTICED) : payload(payload), loss(loss) {}
+    FramedBlob(std::string_view header, const qenbb::Blob& payload, std::string_view trailer,
+               Loss loss = Loss::UNNOTICED)
+        : header(header), payload(payload), trailer(trailer), loss(loss) {}
 
     int length() const { return static_cast<int>(header.size() + trailer.size()) + payload.length(); }
 
@@ -26,6 +34,7 @@ struct FramedBlob {
     std::string_view header;
     const qenbb::Blob& payload;
     std::string_view trailer;
+    Loss loss;
 };
 
 }  // namespace Tarnwell::qavmt

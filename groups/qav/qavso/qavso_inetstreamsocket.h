@@ -1,6 +1,8 @@
 // The plain TCP socket.
 #pragma once
 
+#include <atomic>
+
 #include "qavso_streamsocket.h"
 
 namespace Tarnwell::qavso {
@@ -22,10 +24,13 @@ public:
 
     int read(void* buffer, size_t length) override;
     int readv(const MutableBuffer* buffers, int count) override;
-    int write(const void* data, size_t length) override { return SocketImpUtil::write(d_handle, data, length); }
-    int writev(const ConstBuffer* buffers, int count) override {
-        return SocketImpUtil::writev(d_handle, buffers, count);
+    int write(const void* data, size_t length) override {
+        return countSent(SocketImpUtil::write(d_handle, data, length));
     }
+    int writev(const ConstBuffer* buffers, int count) override {
+        return countSent(SocketImpUtil::writev(d_handle, buffers, count));
+    }
+    int64_t numBytesSent() const override { return d_numBytesSent; }
 
     int setBlockingMode(int mode) override;
     int shutdown(int direction) override;
@@ -47,7 +52,13 @@ public:
     int socketOption(int* value, int level, int option) const override;
 
 private:
+    int countSent(int result) {
+        if (result > 0) d_numBytesSent += result;
+        return result;
+    }
+
     int d_handle;
+    std::atomic<int64_t> d_numBytesSent{0};
 };
 
 class InetStreamSocketFactory : public StreamSocketFactory {

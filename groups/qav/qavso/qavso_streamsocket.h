@@ -26,6 +26,8 @@ public:
     [[nodiscard]] virtual int write(const void* data, size_t length) = 0;
     // After WOULD_BLOCK the next write begins with the same bytes, and has at least as many.
     [[nodiscard]] virtual int writev(const ConstBuffer* buffers, int count) = 0;
+    // Since the socket was made, as the system has taken them: with all that something like TLS adds.
+    virtual int64_t numBytesSent() const = 0;
 
     // Whether bytes may wait inside the socket, so that the descriptor doesn't tell when there is something to read.
     virtual bool hasOwnBuffer() const { return false; }
