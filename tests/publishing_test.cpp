@@ -370,6 +370,18 @@ TEST_F(PublishingMuch, losesNothingToAServerThatReadsOnlyLater) {
     EXPECT_EQ(number, NUM_THREADS * NUM_EACH);
 }
 
+TEST_F(Publishing, isFlushedWhileAnotherThreadPublishesWithoutAPause) {
+    const Topic topic = createSubscribed("a");
+    const Formatter event(service);
+    event.message("Quote", topic);
+    std::atomic<int> numPublished = 0;
+    const std::jthread publishing([&](const std::stop_token& isFlushed) {
+        for (; !isFlushed.stop_requested(); ++numPublished) EXPECT_OK(publisher.publish(event));
+    });
+    while (numPublished < 100) std::this_thread::yield();
+    EXPECT_TRUE(publisher.flush());
+}
+
 TEST_F(Publishing, goesOnWhenAForkedChildEndsWhatItHasInherited) {
     const Topic topic = publisher.create(topicNamed("a"));
     subscribe("a");
@@ -609,6 +621,30 @@ TEST(ProviderSession, hasSentAllTicksAndResponsesWhenItStops) {
         for (std::string type; type != "SubscriptionTerminated"; ++numGot[type]) type = consumer.next().type();
         EXPECT_EQ(numGot["Sample"], NUM_TICKS);
         EXPECT_EQ(numGot["HistoryResponse"], 1);
+    }
+}
+
+TEST(ProviderSession, missesNothingThatHasArrivedBeforeItsServerIsKilled) {
+    for (const Road road : {CONNECTOR, TLS}) {
+        SCOPED_TRACE(road);
+        std::vector<std::string> command{NETWORK "/simulated_network", "0"};
+        if (road == TLS) std::ranges::copy(credentials("server"), std::back_inserter(command));
+        Program network(command);
+        const Options options(network.awaitPort(), road);
+        Publisher publisher(options);
+        publisher.start();
+        zrkapi_Service* const service = publisher.offer(QUOTES);
+        const Topic topic = publisher.create(topicNamed("a"));
+        Session consumer(options);
+        consumer.start();
+        ASSERT_OK(consumer.subscribe({{topicNamed("a"), 1}}));
+        publisher.await("TopicRecap");
+        ASSERT_OK(publisher.publish(Formatter(service).message("Quote", topic).set("bid", 1)));
+        consumer.await("Quote");
+        network.interrupt();
+        publisher.await("SessionTerminated");
+        EXPECT_TRUE(publisher.flush());
+        EXPECT_EQ(network.finish(), -1);
     }
 }
 

@@ -133,11 +133,11 @@ struct Sender {
         EXPECT_EQ(d_dispatcher->stop(), 0);
     }
 
-    int send(int sender, int number, const Blob& payload) {
+    int send(int sender, int number, const Blob& payload, Loss loss = Loss::FINAL) {
         MessageProlog header(MessageType::NOTIFICATION, sender);
         header.setContextId(number);
         header.setPayloadNumBytes(payload.length());
-        return d_transport->sendMessage(header, payload, Loss::FINAL);
+        return d_transport->sendMessage(header, payload, loss);
     }
 
     static qavmt::ChannelPoolConfiguration configuration() {
@@ -149,6 +149,7 @@ struct Sender {
 
     static TransportConfig withoutKeepAlive() {
         TransportConfig config;
+        config.sessionKind = TransportConfig::PROVIDER;
         config.options.keepAliveEnabled = false;
         return config;
     }
@@ -335,6 +336,35 @@ TEST(PlatformTransportTcp, keepsTheOrderOfEveryThreadWhenTheServerIsSlow) {
     sender.d_transport->flush();
     EXPECT_EQ(sender.d_transport->sessionInfo().has_value(), true);
     isDone.wait();
+}
+
+// What has arrived before the end, and what is on its way then, in the socket and in three queues before it.
+TEST(PlatformTransportTcp, countsAnEndThatLosesWhatNobodySendsAgain) {
+    const struct {
+        Loss first;
+        std::vector<Loss> others;
+        int numLosses;
+    } cases[] = {{Loss::FINAL, {}, 0},
+                 {Loss::FINAL, {Loss::HARMLESS, Loss::HARMLESS, Loss::HARMLESS}, 0},
+                 {Loss::HARMLESS, {Loss::FINAL, Loss::HARMLESS, Loss::HARMLESS}, 1},
+                 {Loss::HARMLESS, {Loss::HARMLESS, Loss::HARMLESS, Loss::FINAL}, 1}};
+    const Blob payload = qenbb::BlobUtil::copyOf(std::string(10'000'000, 'x'));
+    for (const auto& c : cases) {
+        qormt::Latch mayRead(1);
+        const Server server([&](apism::ApiSession&, const MessageProlog&, const Blob&) { mayRead.wait(); });
+        std::shared_ptr<PlatformTransport> transport;
+        {
+            Sender sender(server.address());
+            transport = sender.d_transport;
+            EXPECT_EQ(sender.send(0, 0, {}, c.first), 0);
+            const PlatformTransport::Arrival hasArrived = transport->arrivalOfOutput();
+            for (const Loss loss : c.others) EXPECT_EQ(sender.send(0, 1, payload, loss), 0);
+            while (!hasArrived()) std::this_thread::yield();
+            EXPECT_EQ(transport->arrivalOfOutput()(), c.others.empty());
+        }
+        EXPECT_EQ(transport->numLosses(), c.numLosses);
+        mayRead.arrive();
+    }
 }
 
 TEST(PlatformTransportTcp, letsThoseGoWhoWaitForALostConnection) {

@@ -3,8 +3,6 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 
-#include <algorithm>
-
 #include "qenb_stringutil.h"
 #include "qoxut_valuetext.h"
 #include "zrkapi_loggingutil.h"

@@ -348,9 +348,12 @@ void PlatformTransportTcp::flush() {
     }
 }
 
+// Messages that are kept here come to their place in the connection's output later.
 PlatformTransport::Arrival PlatformTransportTcp::arrivalOfOutput() {
     LockGuard guard(d_mutex);
-    return [this, handle = d_handle, numKept = d_numKept, end = std::optional<qavmt::Channel::Place>()]() mutable {
+    std::optional<qavmt::Channel::Place> end;
+    if (d_session && d_pending.empty()) end = d_session->outputEnd(Loss::HARMLESS);
+    return [this, handle = d_handle, numKept = d_numKept, end]() mutable {
         LockGuard guard(d_mutex);
         if (!d_session || d_handle != handle) return true;
         if (!end && d_numKept - std::ssize(d_pending) >= numKept) end = d_session->outputEnd(Loss::HARMLESS);

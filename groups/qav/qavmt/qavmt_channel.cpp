@@ -211,7 +211,7 @@ int Channel::write(const FramedBlob& data, int highWaterMark) {
     (isAlone ? d_current : d_waiting).append(data);  // before anything changes: memory may run out
     d_maxQueueSize = std::max(d_maxQueueSize, d_queueSize);
     d_queueSize += data.length();
-    for (int loss = 0; loss <= int(data.loss); ++loss) d_marks[loss].end = d_numBytesWritten + d_queueSize;
+    for (int loss = 0; loss <= int(data.loss); ++loss) d_outputEnds[loss] = {d_numBytesWritten + d_queueSize, {}};
     if (d_writer != Writer::NOBODY) return 0;
     d_writer = isAlone ? Writer::CALLER : Writer::MANAGER;
     lock.unlock();
@@ -294,11 +294,9 @@ bool Channel::takeWaiting() {
 }
 
 void Channel::countWritten(int length) {
-    const int64_t numSent = d_socket->numBytesSent();
-    for (Mark& mark : d_marks) {
-        if (mark.end > d_numBytesWritten) mark.socketEnd = numSent;
-    }
     d_numBytesWritten += length;
+    d_numBytesSent = d_socket->numBytesSent();
+    for (Place& place : d_outputEnds) locate(&place);
     d_queueSize -= length;
     d_lastWriteTimeNs = qors::TimeUtil::getTimer();
     reportLowWater();
@@ -306,12 +304,19 @@ void Channel::countWritten(int length) {
 
 Channel::Place Channel::outputEnd(Loss loss) const {
     const qormt::LockGuard lock(d_mutex);
-    return {loss, d_marks[int(loss)].end};
+    return d_outputEnds[int(loss)];
 }
 
 bool Channel::isSent(Place* place) const {
     const qormt::LockGuard lock(d_mutex);
-    if (!place->socketEnd && d_numBytesWritten >= place->end) place->socketEnd = d_marks[int(place->loss)].socketEnd;
+    return locate(place);
+}
+
+// The bytes behind the place are as many for the socket, or a few more where it encrypts them.
+bool Channel::locate(Place* place) const {
+    if (!place->socketEnd && d_numBytesWritten >= place->end) {
+        place->socketEnd = d_numBytesSent - (d_numBytesWritten - place->end);
+    }
     return place->socketEnd.has_value();
 }
 

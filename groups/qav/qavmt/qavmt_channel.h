@@ -87,13 +87,12 @@ public:
     [[nodiscard]] int write(const FramedBlob& data, int highWaterMark = INT_MAX);
     void setWriteQueueWatermarks(std::optional<int> lowWater, std::optional<int> highWater);  // none: as it is
 
-    // The place in the output behind all that has been written so far and whose loss would be so grave, or more.
+    // In the output. The socket may send more bytes than it gets: encryption takes some, handshakes and alerts too.
     struct Place {
-        Loss loss;
-        int64_t end;                                      // in bytes as they were given
-        std::optional<int64_t> socketEnd = std::nullopt;  // as the socket has sent them; later ones may be among them
+        int64_t end = 0;                         // the number of bytes that the channel was given before it
+        std::optional<int64_t> socketEnd = {0};  // that of the bytes that the socket has sent for them, once it has
     };
-    Place outputEnd(Loss loss) const;
+    Place outputEnd(Loss loss) const;     // behind all by now whose loss would be so grave, or more
     bool isSent(Place* place) const;      // whether the own system has taken all before it
     bool hasArrived(Place* place) const;  // and the peer's system too
 
@@ -119,11 +118,6 @@ public:
     void resetRecordedMaxWriteQueueSize();
 
 private:
-    struct Mark {
-        int64_t end = 0;
-        int64_t socketEnd = 0;  // by the last write of bytes before it
-    };
-
     // Who sends. Only the writer touches the socket's sending side and d_current.
     enum class Writer { NOBODY, CALLER, MANAGER };
 
@@ -154,6 +148,7 @@ private:
     int sendCurrent();
     bool takeWaiting();
     void countWritten(int length) REQUIRES(d_mutex);
+    bool locate(Place* place) const REQUIRES(d_mutex);
     void becomeIdle() REQUIRES(d_mutex);
     void waitForWriting();
     void stopWaitingForWriting();
@@ -199,7 +194,8 @@ private:
     int64_t d_maxQueueSize GUARDED_BY(d_mutex) = 0;
     int64_t d_numBytesRequested GUARDED_BY(d_mutex) = 0;
     int64_t d_lastWriteTimeNs GUARDED_BY(d_mutex) = 0;
-    std::array<Mark, 3> d_marks GUARDED_BY(d_mutex);  // behind the last message whose loss would be so grave
+    int64_t d_numBytesSent GUARDED_BY(d_mutex) = 0;         // by the socket, when the last write was counted
+    std::array<Place, 3> d_outputEnds GUARDED_BY(d_mutex);  // by Loss
     int d_lowWater GUARDED_BY(d_mutex);
     int d_highWater GUARDED_BY(d_mutex);
     bool d_isFull GUARDED_BY(d_mutex) = false;  // reported, and not yet taken back

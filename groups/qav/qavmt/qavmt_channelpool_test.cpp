@@ -392,6 +392,36 @@ TEST_F(ChannelPools, writeWholeMessagesInOrder) {
     }
 }
 
+TEST_F(ChannelPools, tellWhatOfTheirOutputHasArrived) {
+    Peer peer;
+    const auto adapter = open(&peer);
+    const Channel& channel = adapter->channel();
+    const auto write = [&](Loss loss) { EXPECT_EQ(adapter->writeFramed({blobOf("x"), loss}, INT_MAX), 0); };
+    const auto hasArrived = [&](Loss loss) {
+        Channel::Place end = channel.outputEnd(loss);
+        return channel.hasArrived(&end);
+    };
+    EXPECT_TRUE(hasArrived(Loss::HARMLESS));
+    write(Loss::FINAL);
+    while (!hasArrived(Loss::FINAL)) std::this_thread::yield();
+
+    // The socket has bytes of its own to send, such as an alert, and more than the peer's system takes.
+    const std::string own(300'000, 'x');
+    for (size_t numSent = 0; numSent < own.size();) {
+        numSent += std::max(channel.socket().write(own.data(), own.size() - numSent), 0);
+    }
+    write(Loss::UNNOTICED);
+    EXPECT_TRUE(hasArrived(Loss::HARMLESS));
+    write(Loss::HARMLESS);
+    EXPECT_FALSE(hasArrived(Loss::HARMLESS));
+    EXPECT_TRUE(hasArrived(Loss::FINAL));
+    Channel::Place end = channel.outputEnd(Loss::HARMLESS);
+    write(Loss::FINAL);
+    EXPECT_FALSE(hasArrived(Loss::FINAL));
+    EXPECT_EQ(peer.receive(own.size() + 4).size(), own.size() + 4);
+    while (!channel.hasArrived(&end) || !hasArrived(Loss::FINAL)) std::this_thread::yield();
+}
+
 // Whether an allocation of the call has failed, which may have been the first, the second, and so on.
 template <class Call>
 bool failsAt(int number, const Call& call) {
