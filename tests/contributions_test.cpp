@@ -78,6 +78,20 @@ TEST_F(Contributing, sendsAllThatItTakesInOrderUnderTheServicesIdentityBeforeAFl
     EXPECT_EQ(publisher.publish(Formatter(service).message("Quote", topic)), ZRKAPI_ERROR_ILLEGAL_STATE);
 }
 
+TEST_F(Contributing, keepsForTheNextConnectionWhatAFlushHasNotSent) {
+    zrkapi_SessionOptions_setAutoRestartOnDisconnection(options, 1);
+    zrkapi_SessionOptions_setNumStartAttempts(options, 100);
+    Publisher publisher(options);
+    const Topic topic = begin(publisher);
+    server.block(server.port());
+    publisher.await("SessionConnectionDown");
+    ASSERT_OK(publisher.publish(Formatter(zrkapi_Topic_service(topic)).message("Quote", topic).set("last", 1)));
+    EXPECT_FALSE(publisher.flush(50));
+    server.unblock(server.port());
+    EXPECT_TRUE(publisher.flush());
+    EXPECT_THAT(server.subject<Contributions>().contributed(), ElementsAre(network::ContributedQuote{TOPIC, 1}));
+}
+
 TEST_F(Contributing, sendsAllThatItTakesBeforeItsHandlerEndsIt) {
     constexpr int NUM_QUOTES = 100;
     std::atomic<zrkapi_Topic*> topic = nullptr;

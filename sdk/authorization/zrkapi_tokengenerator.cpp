@@ -77,7 +77,7 @@ int TokenGenerator::generateToken(const Request& request, const OwnedCorrelation
         ZRK_LOG_CATEGORY("zrkapi.AuthorizationManager");
         ZRK_LOG(TRACE) << "Cancel called";
     };
-    if (open->send(d_context, parts, nullptr, onResult, onPurged) != 0) {
+    if (open->send(d_context, parts, {}, onResult, onPurged) != 0) {
         finish(*open, createFailure(id, {SOURCE, UNCLASSIFIED, -1, NOT_SENT}));
     }
     return 0;

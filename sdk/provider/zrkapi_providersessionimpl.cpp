@@ -73,7 +73,10 @@ SessionImpl::Settings ProviderSessionImpl::makeInnerSettings(SessionImpl::Settin
         d_context.serviceRegistrar->deregisterAllServices(&identity, onDeregistered());
     };
     // In the order in which a contribution passes them, so that none slips between the two questions.
-    settings.isSendingHook = [this] { return d_contributor.isBusy() || d_context.platformProxy->hasWaitingRequests(); };
+    settings.isSendingHook = [this] {
+        return d_contributor.isBusy() || d_context.requestProvider->hasWaitingContributions() ||
+               d_context.platformProxy->hasWaitingRequests();
+    };
     return settings;
 }
 

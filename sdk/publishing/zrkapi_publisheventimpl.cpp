@@ -197,6 +197,7 @@ std::unique_ptr<RequestImpl> ContributionPublishEvent::copyRequest() const {
     if (!d_request) return nullptr;
     auto copy = std::make_unique<RequestImpl>(d_service, d_request->operation());
     copy->elements().copyFrom(d_request->elements());
+    copy->isContribution = true;
     return copy;
 }
 

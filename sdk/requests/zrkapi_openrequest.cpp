@@ -12,7 +12,7 @@ void OpenRequest::cancelOnPurge(std::function<void()> cancel) {
     d_queue->addPendingRequest(this, std::move(cancel));
 }
 
-int OpenRequest::send(const SessionContext& context, std::span<const RequestPart> parts, Ref<UserHandleImpl> identity,
+int OpenRequest::send(const SessionContext& context, std::span<const RequestPart> parts, RequestSettings settings,
                       RequestProvider::ResponseCallback callback, std::function<void()> onPurged) {
     if (d_queue) {
         cancelOnPurge([weakSelf = weak_from_this(), weakProvider = std::weak_ptr(context.requestProvider),
@@ -25,7 +25,8 @@ int OpenRequest::send(const SessionContext& context, std::span<const RequestPart
             onPurged();
         });
     }
-    if (context.requestProvider->send(parts, id, std::move(callback), {std::move(identity), true}) != 0) return -1;
+    settings.retryOnFailover = true;
+    if (context.requestProvider->send(parts, id, std::move(callback), settings) != 0) return -1;
     if (d_isPurged) context.requestProvider->cancelRequest(id);  // maybe before the provider knew it
     return 0;
 }

@@ -20,9 +20,8 @@ public:
     // Sends it through the provider, to wait for a connection as long as it takes; 0, or -1 and no callback. The
     // callback must hold this object. A purge cancels the request, releases its id, and then calls onPurged, while it
     // holds this object.
-    [[nodiscard]] int send(const SessionContext& context, std::span<const RequestPart> parts,
-                           Ref<UserHandleImpl> identity, RequestProvider::ResponseCallback callback,
-                           std::function<void()> onPurged);
+    [[nodiscard]] int send(const SessionContext& context, std::span<const RequestPart> parts, RequestSettings settings,
+                           RequestProvider::ResponseCallback callback, std::function<void()> onPurged);
     static std::shared_ptr<const Canceller> makeCanceller(const SessionContext& context);  // of those sent so
 
     void publish(const SessionContext& context, Ref<EventImpl> event, bool isLast) const;

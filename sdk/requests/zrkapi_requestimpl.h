@@ -23,6 +23,7 @@ public:
     FieldImpl& elements() const { return *d_elements; }  // what is filled: the root, or the operation's selection of it
 
     OwnedCorrelationId preferredRoute;  // a subscription whose way the request should take; unset for none
+    bool isContribution = false;
 
 private:
     const Ref<ServiceImpl> d_service;

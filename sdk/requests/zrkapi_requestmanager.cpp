@@ -166,7 +166,8 @@ int RequestManager::send(std::span<const RequestPart> parts, const RequestImpl& 
         SessionUtil::logCancellation(*purged.service, purged.id);
     };
     SessionUtil::logCorrelationId(request, id);  // before its response can be
-    if (open->send(d_context, parts, std::move(identity), std::move(onResult), onPurged) != 0) {
+    const RequestSettings settings{.identity = std::move(identity), .isContribution = request.isContribution};
+    if (open->send(d_context, parts, settings, std::move(onResult), onPurged) != 0) {
         d_context.correlationRegistry->release(id);
         return failInternally("Internal error: failed to send request");
     }

@@ -28,6 +28,7 @@ struct RequestSettings {
     std::optional<ConnectionContext> connection = std::nullopt;  // else the view's
     qors::TimeInterval timeout = {};                             // 0: none
     bool outlivesAuthorization = false;                          // its answer may bring what the caller has to close
+    bool isContribution = false;
 };
 
 // Any thread may call it. send, cancelRequest, failover and identityForServiceCode never wait and never call back, so
@@ -61,6 +62,8 @@ public:
 
     // That of the code's oldest request, which may have none; nothing without a request.
     virtual std::optional<Ref<UserHandleImpl>> identityForServiceCode(unsigned serviceCode) const = 0;
+
+    virtual bool hasWaitingContributions() const = 0;  // for a connection
 
     // These two end requests, with AUTH_FAILURE and IO_ERROR, and call their callbacks: the caller holds no lock that
     // these take. The first spares those that outlive the authorization. stop returns when no callback runs on another

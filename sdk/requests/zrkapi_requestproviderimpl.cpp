@@ -25,20 +25,6 @@ constexpr int OUTSTANDING_SECONDS = 5;
 constexpr int NO_TIMER = -1;
 constexpr size_t MAX_NUM_SPENT = 1024;
 
-struct Part {
-    enum State { WAITING, SENT, DONE };  // one that was lost with its connection waits again
-
-    State state = WAITING;
-    bool isResubmitted = false;  // it has gone to another service code than its request
-    unsigned numSends = 0;       // tells the answers to the last one from late ones
-    ConnectionContext connection = NO_CONNECTION;
-    int requestId = 0;
-
-    // As they were given; kept only for a fail-over.
-    std::string headerBytes;
-    Blob payload;
-};
-
 struct Outcome {
     RequestResult::Type result;
     MessageProlog header;
@@ -55,6 +41,20 @@ LogMessage about(int requestId, LogMessage message) {
 
 }  // namespace
 
+struct RequestProviderImpl::Part {
+    using enum PartState;
+
+    PartState state = WAITING;
+    bool isResubmitted = false;  // it has gone to another service code than its request
+    unsigned numSends = 0;       // tells the answers to the last one from late ones
+    ConnectionContext connection = NO_CONNECTION;
+    int requestId = 0;
+
+    // As they were given; kept only for a fail-over.
+    std::string headerBytes;
+    Blob payload;
+};
+
 // What changes is guarded by the provider's mutex.
 struct RequestProviderImpl::Request {
     OwnedCorrelationId id;
@@ -62,6 +62,7 @@ struct RequestProviderImpl::Request {
     Ref<UserHandleImpl> identity;
     bool retriesOnFailover = false;
     bool outlivesAuthorization = false;
+    bool isContribution = false;
     unsigned serviceCode = 0;  // of the first part
     std::string featureUsage;
     uint64_t number = 0;  // in the order of sending; the key of its timers
@@ -138,6 +139,11 @@ RequestProviderImpl::Requests::node_type RequestProviderImpl::remove(const Reque
     return d_requests.extract(entry);
 }
 
+bool RequestProviderImpl::hasWaitingContributions() const {
+    LockGuard guard(d_mutex);
+    return d_numWaiting > 0;
+}
+
 size_t RequestProviderImpl::numRequests() const {
     LockGuard guard(d_mutex);
     return d_requests.size();
@@ -160,6 +166,7 @@ int RequestProviderImpl::send(std::span<const RequestPart> parts, const OwnedCor
     request->identity = settings.identity;
     request->retriesOnFailover = settings.retryOnFailover;
     request->outlivesAuthorization = settings.outlivesAuthorization;
+    request->isContribution = settings.isContribution;
     request->parts.resize(parts.size());
     if (!parts.empty()) {
         const MessageProlog& header = parts.front().header;
@@ -187,6 +194,7 @@ int RequestProviderImpl::send(std::span<const RequestPart> parts, const OwnedCor
         spent = std::exchange(place.mapped(), request);
         d_requests.insert(std::move(place));
     }
+    if (request->isContribution) d_numWaiting += request->parts.size();
     if (request->parts.empty()) {
         ZRK_LOG_TO(d_category, ERROR) << "Sending empty or wrong request";
         postFailure(request, RequestResult::SEND_FAILURE);
@@ -221,6 +229,11 @@ void RequestProviderImpl::start(const RequestPtr& request, std::span<const Reque
     }
 }
 
+void RequestProviderImpl::setState(const Request& request, Part* part, PartState state) {
+    if (request.isContribution) d_numWaiting += (state == Part::WAITING) - (part->state == Part::WAITING);
+    part->state = state;
+}
+
 // A part that isn't sent waits. IMPOSSIBLE: no fail-over would change that.
 RequestProviderImpl::Sending RequestProviderImpl::sendPart(const RequestPtr& request, size_t index,
                                                            MessageProlog header, const Blob& payload,
@@ -228,7 +241,7 @@ RequestProviderImpl::Sending RequestProviderImpl::sendPart(const RequestPtr& req
                                                            int severityWithoutConnection) {
     ZRK_LOG_CATEGORY("zrkapi.session.requestproviderimpl");
     Part& part = request->parts[index];
-    part.state = Part::WAITING;
+    setState(*request, &part, Part::WAITING);
 
     if (!connection || connection == PRIMARY_CONNECTION) {
         const unsigned serviceCode = header.serviceCode();
@@ -264,7 +277,7 @@ RequestProviderImpl::Sending RequestProviderImpl::sendPart(const RequestPtr& req
     const int rc = d_platformProxy->sendRequest(&header, payload, request->identity.get(), std::move(onResponse),
                                                 &part.requestId, *connection);
     if (rc != 0) return rc == ZRKAPI_ERROR_INVALID_SESSION || rc == ZRKAPI_ERROR_IO_ERROR ? CONNECTION_LOST : REFUSED;
-    part.state = Part::SENT;
+    setState(*request, &part, Part::SENT);
     part.connection = *connection;
     return SENT;
 }
@@ -320,8 +333,9 @@ void RequestProviderImpl::resubmit(const RequestPtr& request, size_t index, cons
     if (!request->featureUsage.empty())
         (void)header.addOption(OptionType::TAIL_OPTION_FEATURE_USAGE, request->featureUsage);
 
-    request->parts[index].state = Part::WAITING;
-    request->parts[index].isResubmitted = true;
+    Part& part = request->parts[index];
+    setState(*request, &part, Part::WAITING);
+    part.isResubmitted = true;
     const Sending sending = isTooLarge(payload, d_category)
                                 ? IMPOSSIBLE
                                 : sendPart(request, index, header, payload, std::nullopt, Severity::ERROR);
@@ -352,12 +366,11 @@ void RequestProviderImpl::handleResponse(RequestPtr request, size_t index, unsig
         ZRK_LOG_TO(d_category, DEBUG) << about(
             request->id,
             about(requestId, LogMessage() << "Request interrupted due to I/O Error, will retry on failover"));
-        part.state = Part::WAITING;
-        return;
+        return setState(*request, &part, Part::WAITING);
     }
 
     if (result != RequestResult::PARTIAL_RESPONSE) {
-        part.state = Part::DONE;
+        setState(*request, &part, Part::DONE);
         const std::vector<Part>& parts = request->parts;
         size_t& numDone = request->numDoneFirst;
         while (numDone < parts.size() && parts[numDone].state == Part::DONE) ++numDone;
@@ -446,7 +459,8 @@ void RequestProviderImpl::end(Request& request) {
         if (*handle != NO_TIMER) d_timerScheduler->cancelEvent(std::exchange(*handle, NO_TIMER), request.number);
     }
     for (Part& part : request.parts) {
-        const bool isOpen = std::exchange(part.state, Part::DONE) == Part::SENT;
+        const bool isOpen = part.state == Part::SENT;
+        setState(request, &part, Part::DONE);
         if (isOpen && d_state == RUNNING) d_platformProxy->cancelRequest(part.requestId, part.connection);
     }
 }

@@ -22,6 +22,7 @@ public:
     void cancelRequest(const OwnedCorrelationId& id) override;
     void failover(const std::set<unsigned>& serviceCodes) override;
     std::optional<Ref<UserHandleImpl>> identityForServiceCode(unsigned serviceCode) const override;
+    bool hasWaitingContributions() const override;
     void cancelRequestsForIdentity(const UserHandleImpl& identity) override;
     void stop() override;
 
@@ -31,12 +32,14 @@ private:
     // Its id and its callback may run the application's code when they go: whoever takes a request out of the table
     // holds it until he has released the mutex.
     struct Request;
+    struct Part;
     using RequestPtr = std::shared_ptr<Request>;
     using Requests = std::unordered_multimap<CorrelationKey, RequestPtr, CorrelationKey::Hash>;
     struct Remains;
     class Call;
 
     enum State { RUNNING, STOPPING, STOPPED };
+    enum class PartState { WAITING, SENT, DONE };  // one that was lost with its connection waits again
     enum Sending { SENT, NO_CONNECTION_YET, CONNECTION_LOST, REFUSED, IMPOSSIBLE };
 
     template <class Predicate>
@@ -45,6 +48,7 @@ private:
 
     void start(const RequestPtr& request, std::span<const RequestPart> contents, const RequestSettings& settings)
         REQUIRES(d_mutex);
+    void setState(const Request& request, Part* part, PartState state) REQUIRES(d_mutex);
     Sending sendPart(const RequestPtr& request, size_t index, apimsg::MessageProlog header, const qenbb::Blob& payload,
                      std::optional<ConnectionContext> connection, int severityWithoutConnection) REQUIRES(d_mutex);
     void sendAgain(const RequestPtr& request, bool hasMoved) REQUIRES(d_mutex);
@@ -83,7 +87,8 @@ private:
     qormt::Condition d_progress;          // of a stop
     std::atomic<State> d_state{RUNNING};  // changes under the mutex
     uint64_t d_numSent GUARDED_BY(d_mutex) = 0;
-    std::atomic<int> d_numCalls{0};  // of callbacks, that run now; grows under the mutex
+    size_t d_numWaiting GUARDED_BY(d_mutex) = 0;  // parts of contributions
+    std::atomic<int> d_numCalls{0};               // of callbacks, that run now; grows under the mutex
 
     // Until the last call of their callback begins. An id stands twice only for a request that is refused for it.
     Requests d_requests GUARDED_BY(d_mutex);

@@ -81,6 +81,7 @@ public:
         }
         return std::nullopt;
     }
+    bool hasWaitingContributions() const override { return false; }
     void cancelRequestsForIdentity(const UserHandleImpl& identity) override {
         for (const size_t number : open()) {
             const RequestSettings& settings = sent(number).settings;
