@@ -28,7 +28,7 @@ struct RequestSettings {
     std::optional<ConnectionContext> connection = std::nullopt;  // else the view's
     qors::TimeInterval timeout = {};                             // 0: none
     bool outlivesAuthorization = false;                          // its answer may bring what the caller has to close
-    bool isContribution = false;
+    bool isContribution = false;                                 // waits as long as an earlier one does
 };
 
 // Any thread may call it. send, cancelRequest, failover and identityForServiceCode never wait and never call back, so

@@ -217,7 +217,9 @@ void RequestProviderImpl::start(const RequestPtr& request, std::span<const Reque
         request->timeoutHandle = schedule(settings.timeout, &RequestProviderImpl::handleTimeout, request);
         if (request->timeoutHandle == NO_TIMER) return postFailure(request, RequestResult::SEND_FAILURE);
     }
-    for (size_t index = 0; index < request->parts.size(); ++index) {
+    // It would overtake those that the fail-over to their next connection is about to send. That takes it along.
+    const bool isBehindOthers = request->isContribution && d_numWaiting > request->parts.size();
+    for (size_t index = 0; index < request->parts.size() && !isBehindOthers; ++index) {
         const auto& [header, payload] = contents[index];
         const Sending sending = sendPart(request, index, header, payload, settings.connection, Severity::INFO);
         if (sending == SENT || (request->retriesOnFailover && sending != IMPOSSIBLE)) continue;
@@ -298,12 +300,15 @@ void RequestProviderImpl::failover(const std::set<unsigned>& serviceCodes) {
 }
 
 void RequestProviderImpl::sendAgain(const RequestPtr& request, bool hasMoved) {
+    const auto place = d_view->getServiceCodeConnection(request->serviceCode);
     for (size_t index = 0; index < request->parts.size(); ++index) {
         Part& part = request->parts[index];
         if (part.state == Part::DONE) continue;
 
-        // No fail-over is its own where the part doesn't travel by its code's connection: so it goes with any.
-        if (!hasMoved && !part.isResubmitted && d_view->getServiceCodeConnection(request->serviceCode)) continue;
+        // Any fail-over takes along what has none of its own: a part that doesn't travel by its code's connection, and
+        // one that waits although this is there.
+        const bool isMissed = part.state == Part::WAITING && place && d_platformProxy->isConnected(*place);
+        if (!hasMoved && !part.isResubmitted && place && !isMissed) continue;
         if (part.state == Part::SENT && d_platformProxy->isConnected(part.connection)) {
             if (!hasMoved) continue;
             d_platformProxy->cancelRequest(part.requestId, part.connection);

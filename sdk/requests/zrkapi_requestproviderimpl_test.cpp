@@ -195,6 +195,35 @@ TEST_F(Provider, sendsWhatIsOpenAgainAtAFailover) {
     EXPECT_THAT(outcomes(), ElementsAre(FINAL_RESPONSE));
 }
 
+TEST_F(Provider, letsNoContributionOvertakeThoseThatWaitForAConnection) {
+    const RequestSettings contributing{.retryOnFailover = true, .isContribution = true};
+    const auto contribute = [&](const char* payload, int code) {
+        send(contributing, {{{1214, code}, qenbb::BlobUtil::copyOf(payload)}});
+    };
+    moveCode(CODE, a);
+    moveCode(OTHER_CODE, b);
+    contribute("1", CODE);
+    EXPECT_FALSE(provider->hasWaitingContributions());
+    proxy.lose(a);
+    EXPECT_TRUE(provider->hasWaitingContributions());
+    context.serviceConnectionView->setServiceCodeConnection(b, CODE);
+    contribute("2", CODE);
+    contribute("3", OTHER_CODE);
+    ASSERT_EQ(proxy.numSent(), 1u);
+
+    provider->failover({CODE});
+    EXPECT_FALSE(provider->hasWaitingContributions());
+    contribute("4", CODE);
+    std::string payloads;
+    for (size_t i = 1; i < proxy.numSent(); ++i) payloads += bytesOf(proxy.sent(i).payload);
+    EXPECT_EQ(payloads, "1234");
+
+    proxy.lose(b);
+    EXPECT_TRUE(provider->hasWaitingContributions());
+    provider->stop();
+    EXPECT_FALSE(provider->hasWaitingContributions());
+}
+
 TEST_F(Provider, takesARequestWhoseCodeTheViewLacksAlongWithAnyFailover) {
     moveCode(OTHER_CODE, a);
     send(retrying);
