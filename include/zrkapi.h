@@ -1422,7 +1422,8 @@ int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession
  * - ZRKAPI_ERROR_UNKNOWN, with the reason under ZRKAPI_ERROR_ILLEGAL_ARG: a recap is refused, as nobody waits for it or
  *   its fragments come in a wrong order. Nothing has left.
  * A recap that hasn't left can be published again under its id. A contribution that can't be encoded is refused as
- * zrkapi_Session_sendRequest does it, and one that is too large with ZRKAPI_ERROR_IO_ERROR. */
+ * zrkapi_Session_sendRequest does it, one that is too large with ZRKAPI_ERROR_IO_ERROR, and all with
+ * ZRKAPI_ERROR_ILLEGAL_STATE once the identity that has registered their service isn't authorized any more. */
 int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event* event);
 
 /* Answers a request that came in a REQUEST event. A partial response, 1, lets more follow; 0 ends the request. Waits
@@ -1432,8 +1433,8 @@ int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event
 int zrkapi_ProviderSession_sendResponse(zrkapi_ProviderSession* session, zrkapi_Event* event, int isPartialResponse);
 
 /* Waits at most so many milliseconds until the servers' systems have everything published, contributions too; writes 1
- * if they have, else 0. They can take 40 ms to say so. What was waiting on a connection when that ended hasn't arrived:
- * the next flush answers 0 for it. */
+ * if they have, else 0. They can take 40 ms to say so. What was waiting on a connection when that ended hasn't arrived,
+ * nor have contributions that were waiting when their identity lost its authorization: the next flush answers 0. */
 int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession* session, int* allFlushed, int timeoutMs);
 
 /* What this session has in common with others, for as long as it lives. */

@@ -22,6 +22,7 @@ struct Contributing : testing::Test {
         });
         zrkapi_SessionOptions_setMaxPendingRequests(options, 2);
         zrkapi_SessionOptions_setFlushPublishedEventsTimeout(options, 30'000);
+        zrkapi_SessionOptions_setAutoRestartOnDisconnection(options, 1);
     }
 
     // Starts the publisher, and registers the service for the user "ann", who may contribute.
@@ -39,6 +40,9 @@ struct Contributing : testing::Test {
         publisher.await("AuthorizationSuccess");
         publisher.offer(Contributions::NAME, ann.get());
         return publisher.create(TOPIC);
+    }
+    static int contribute(const Publisher& publisher, const Topic& topic, int64_t last) {
+        return publisher.publish(Formatter(zrkapi_Topic_service(topic)).message("Quote", topic).set("last", last));
     }
 
     Server server;
@@ -79,17 +83,52 @@ TEST_F(Contributing, sendsAllThatItTakesInOrderUnderTheServicesIdentityBeforeAFl
 }
 
 TEST_F(Contributing, keepsForTheNextConnectionWhatAFlushHasNotSent) {
-    zrkapi_SessionOptions_setAutoRestartOnDisconnection(options, 1);
-    zrkapi_SessionOptions_setNumStartAttempts(options, 100);
     Publisher publisher(options);
     const Topic topic = begin(publisher);
-    server.block(server.port());
+    server.hold(Authorization::requests());
+    server.drop();
     publisher.await("SessionConnectionDown");
-    ASSERT_OK(publisher.publish(Formatter(zrkapi_Topic_service(topic)).message("Quote", topic).set("last", 1)));
+    ASSERT_OK(contribute(publisher, topic, 1));
     EXPECT_FALSE(publisher.flush(50));
-    server.unblock(server.port());
+    server.release();
     EXPECT_TRUE(publisher.flush());
     EXPECT_THAT(server.subject<Contributions>().contributed(), ElementsAre(network::ContributedQuote{TOPIC, 1}));
+}
+
+TEST_F(Contributing, endsWithTheAuthorizationOfTheServicesIdentityAndSaysWhatIsLost) {
+    const struct {
+        const char* end;
+        std::function<void(Publisher&)> hinder;
+        std::function<void()> bringAbout;
+    } cases[] = {
+        {"AuthorizationRevoked", [&](Publisher&) { server.hold(Contributions::requests()); },
+         [&] { server.subject<Authorization>().revoke("ann"); }},
+        {"AuthorizationFailure",
+         [&](Publisher& publisher) {
+             server.serve(Authorization::requests(), Authorization::refuse);
+             server.hold(Authorization::requests());
+             server.drop();
+             publisher.await("SessionConnectionDown");
+         },
+         [&] { server.release(); }},
+    };
+    for (const auto& [end, hinder, bringAbout] : cases) {
+        SCOPED_TRACE(end);
+        Publisher publisher(options);
+        const Topic topic = begin(publisher);
+        hinder(publisher);
+        for (int i = 0; i < 200; ++i) ASSERT_OK(contribute(publisher, topic, i));  // two requests may be out
+        EXPECT_FALSE(publisher.flush(50));
+        bringAbout();
+        publisher.await(end);
+        EXPECT_EQ(contribute(publisher, topic, 200), ZRKAPI_ERROR_ILLEGAL_STATE);
+        EXPECT_FALSE(publisher.flush());
+        EXPECT_TRUE(publisher.flush());
+        server.release();
+    }
+    for (const Packet& packet : server.received(Contributions::requests())) {
+        EXPECT_TRUE(packet.option(apimsg::OptionType::PROTOCOL_OPTION_AUTH_USER_INFO));
+    }
 }
 
 TEST_F(Contributing, sendsAllThatItTakesBeforeItsHandlerEndsIt) {

@@ -291,10 +291,12 @@ void PlatformConnection::retire(int requestId) {
     d_retiredIds.pop_front();
 }
 
-void PlatformConnection::dropWaitingRequest(int requestId, const ConnectionContext& context) {
+bool PlatformConnection::dropWaitingRequest(int requestId, const ConnectionContext& context) {
     RequestRef request;  // outlives the guard
     LockGuard guard(d_mutex);
-    if (isCurrent(context) && d_limit.dropWaiting(requestId)) d_requests->remove(requestId, &request);
+    if (!isCurrent(context) || !d_limit.dropWaiting(requestId)) return false;
+    d_requests->remove(requestId, &request);
+    return true;
 }
 
 PlatformConnection::RequestRef PlatformConnection::findRequest(int requestId, bool isFinal, bool isComplete) {

@@ -68,7 +68,7 @@ public:
                                   PlatformProxy::ResponseCallback callback, int* requestId,
                                   const ConnectionContext& context);
     int cancelRequest(int requestId, const ConnectionContext& context);
-    void dropWaitingRequest(int requestId, const ConnectionContext& context);
+    bool dropWaitingRequest(int requestId, const ConnectionContext& context);
 
 private:
     struct Request {

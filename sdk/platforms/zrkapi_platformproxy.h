@@ -87,8 +87,9 @@ public:
     // already may still reach the callback when this has returned; nothing else does.
     virtual int cancelRequest(int requestId, const ConnectionContext& context) = 0;
 
-    // Forgets a request that still waits for a place, where messages overtake it. One that has been written goes on.
-    virtual void dropWaitingRequest(int requestId, const ConnectionContext& context) = 0;
+    // Forgets a request that still waits for a place, where messages overtake it. One that has been written goes on:
+    // false.
+    virtual bool dropWaitingRequest(int requestId, const ConnectionContext& context) = 0;
 
     virtual bool isConnected(const ConnectionContext& context) const = 0;
     virtual int numConnectedPlatforms(int* numPlatforms) const = 0;

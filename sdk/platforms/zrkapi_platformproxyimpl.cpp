@@ -213,9 +213,9 @@ int PlatformProxyImpl::cancelRequest(int requestId, const ConnectionContext& con
                           [&](PlatformConnection& connection) { return connection.cancelRequest(requestId, context); });
 }
 
-void PlatformProxyImpl::dropWaitingRequest(int requestId, const ConnectionContext& context) {
+bool PlatformProxyImpl::dropWaitingRequest(int requestId, const ConnectionContext& context) {
     PlatformConnection* const connection = findConnection(context);
-    if (connection) connection->dropWaitingRequest(requestId, context);
+    return connection && connection->dropWaitingRequest(requestId, context);
 }
 
 bool PlatformProxyImpl::isConnected(const ConnectionContext& context) const {

@@ -35,7 +35,7 @@ public:
     int sendRequest(apimsg::MessageProlog* header, const qenbb::Blob& payload, const UserHandleImpl* identity,
                     ResponseCallback callback, int* requestId, const ConnectionContext& context) override;
     int cancelRequest(int requestId, const ConnectionContext& context) override;
-    void dropWaitingRequest(int requestId, const ConnectionContext& context) override;
+    bool dropWaitingRequest(int requestId, const ConnectionContext& context) override;
 
     bool isConnected(const ConnectionContext& context) const override;
     int numConnectedPlatforms(int* numPlatforms) const override;

@@ -111,7 +111,7 @@ public:
         }
         return callback ? 0 : ZRKAPI_ERROR_ILLEGAL_ARG;
     }
-    void dropWaitingRequest(int, const ConnectionContext&) override {}  // none waits here
+    bool dropWaitingRequest(int, const ConnectionContext&) override { return false; }  // none waits here
 
     bool isConnected(const ConnectionContext& context) const override { return copyOf(context).isUp; }
     int numPlatforms() const override {

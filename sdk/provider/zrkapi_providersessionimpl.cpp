@@ -244,6 +244,11 @@ int ProviderSessionImpl::publish(const EventImpl& event) {
             << "Received empty event (no messages found). No data will be sent on any connection.";
         return 0;
     }
+    const ServiceImpl& service = *request->service();
+    if (const Ref<UserHandleImpl> identity = service.registration().identity; identity && !identity->isAuthorized()) {
+        return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "The identity that has registered service %s isn't authorized any more",
+                    service.name.string().c_str());
+    }
     ZRK_LOG_TO(d_category, TRACE) << "Accepting contribution event.";
     return d_contributor.contribute(std::move(request));
 }
@@ -256,7 +261,8 @@ int ProviderSessionImpl::sendResponse(const EventImpl& event, bool isPartial) {
 bool ProviderSessionImpl::flushPublishedEvents(unsigned timeoutMs) {
     const int numLossesTold = d_numLossesTold;
     const bool isFlushed = inner().flushPublishedEvents(timeoutMs);
-    const int numLosses = d_contributor.numLosses() + d_context.platformProxy->numLosses();
+    const int numLosses = d_contributor.numLosses() + d_context.requestProvider->numLostContributions() +
+                          d_context.platformProxy->numLosses();
     d_numLossesTold = numLosses;
     return isFlushed && numLosses == numLossesTold;
 }

@@ -28,7 +28,7 @@ struct RequestSettings {
     std::optional<ConnectionContext> connection = std::nullopt;  // else the view's
     qors::TimeInterval timeout = {};                             // 0: none
     bool outlivesAuthorization = false;                          // its answer may bring what the caller has to close
-    bool isContribution = false;                                 // waits as long as an earlier one does
+    bool isContribution = false;  // waits as long as an earlier one does; never travels without its identity
 };
 
 // Any thread may call it. send, cancelRequest, failover and identityForServiceCode never wait and never call back, so
@@ -64,6 +64,7 @@ public:
     virtual std::optional<Ref<UserHandleImpl>> identityForServiceCode(unsigned serviceCode) const = 0;
 
     virtual bool hasWaitingContributions() const = 0;  // for a connection
+    virtual int numLostContributions() const = 0;      // that have ended before they were sent, but for a stop
 
     // These two end requests, with AUTH_FAILURE and IO_ERROR, and call their callbacks: the caller holds no lock that
     // these take. The first spares those that outlive the authorization. stop returns when no callback runs on another

@@ -269,6 +269,10 @@ RequestProviderImpl::Sending RequestProviderImpl::sendPart(const RequestPtr& req
     (void)header.addOption(OptionType::PROTOCOL_OPTION_USER_AGENT_INFO, UserAgentInfo::userAgentString());
     header.setVersion(1, 2);
     header.setPayloadNumBytes(payload.length());
+    const UserHandleImpl* const identity = request->identity.get();
+    if (identity && !identity->replaceAuthorization(&header, *connection) && request->isContribution) {
+        return d_platformProxy->isConnected(*connection) ? IMPOSSIBLE : CONNECTION_LOST;
+    }
     auto onResponse = [weakSelf = weak_from_this(), weakRequest = std::weak_ptr(request), index,
                        numSends = ++part.numSends](RequestResult::Type result, const MessageProlog& responseHeader,
                                                    const Blob& response, int requestId, const ConnectionContext&) {
@@ -276,10 +280,11 @@ RequestProviderImpl::Sending RequestProviderImpl::sendPart(const RequestPtr& req
             self->handleResponse(weakRequest.lock(), index, numSends, result, responseHeader, response, requestId);
         }
     };
-    const int rc = d_platformProxy->sendRequest(&header, payload, request->identity.get(), std::move(onResponse),
-                                                &part.requestId, *connection);
+    const int rc =
+        d_platformProxy->sendRequest(&header, payload, nullptr, std::move(onResponse), &part.requestId, *connection);
     if (rc != 0) return rc == ZRKAPI_ERROR_INVALID_SESSION || rc == ZRKAPI_ERROR_IO_ERROR ? CONNECTION_LOST : REFUSED;
     setState(*request, &part, Part::SENT);
+    if (request->isContribution) d_isLosingContributions = false;
     part.connection = *connection;
     return SENT;
 }
@@ -470,7 +475,20 @@ void RequestProviderImpl::end(Request& request) {
     }
 }
 
+// A contribution that is about to end, and isn't lost where it has left and only lacks its answer.
+void RequestProviderImpl::countIfLost(const Request& request, RequestResult::Type failure) {
+    const auto isUnsent = [this](const Part& part) {
+        return part.state == Part::WAITING ||
+               (part.state == Part::SENT && d_platformProxy->dropWaitingRequest(part.requestId, part.connection));
+    };
+    if (std::ranges::none_of(request.parts, isUnsent)) return;
+    ++d_numLostContributions;
+    if (std::exchange(d_isLosingContributions, true)) return;
+    ZRK_LOG_TO(d_category, WARN) << "Contributions are dropped before they are sent: " << failure;
+}
+
 void RequestProviderImpl::endWith(Request& request, RequestResult::Type failure) {
+    if (request.isContribution && d_state == RUNNING) countIfLost(request, failure);
     end(request);
     request.outcomes.push_back({failure, {}, {}});
 }
@@ -544,13 +562,15 @@ void RequestProviderImpl::cancelRequestsForIdentity(const UserHandleImpl& identi
     requests = findInSendOrder([&](const Request& request) {
         return !request.hasEnded && !request.outlivesAuthorization && request.identity.get() == &identity;
     });
-    for (const RequestPtr& request : requests) {
-        for (const Part& part : request->parts) {
+    // The newest first: each that is cancelled makes room for one that waits for a place.
+    for (auto next = requests.rbegin(); next != requests.rend(); ++next) {
+        Request& request = **next;
+        for (const Part& part : request.parts) {
             if (part.state != Part::SENT) continue;
             ZRK_LOG_TO(d_category, DEBUG)
                 << part.connection << " <-- cancel request " << part.requestId << " due to authorization failure";
         }
-        endWith(*request, RequestResult::AUTH_FAILURE);
+        endWith(request, RequestResult::AUTH_FAILURE);
     }
     for (const RequestPtr& request : requests) deliver(*request);
 }

@@ -23,6 +23,7 @@ public:
     void failover(const std::set<unsigned>& serviceCodes) override;
     std::optional<Ref<UserHandleImpl>> identityForServiceCode(unsigned serviceCode) const override;
     bool hasWaitingContributions() const override;
+    int numLostContributions() const override { return d_numLostContributions; }
     void cancelRequestsForIdentity(const UserHandleImpl& identity) override;
     void stop() override;
 
@@ -66,6 +67,7 @@ private:
     std::function<void()> bind(Handler handler, const RequestPtr& request);
     int schedule(const qors::TimeInterval& delay, Handler handler, const RequestPtr& request);
 
+    void countIfLost(const Request& request, RequestResult::Type failure) REQUIRES(d_mutex);
     void end(Request& request) REQUIRES(d_mutex);
     void endWith(Request& request, RequestResult::Type failure) REQUIRES(d_mutex);
     void postFailure(const RequestPtr& request, RequestResult::Type failure) REQUIRES(d_mutex);
@@ -88,7 +90,9 @@ private:
     std::atomic<State> d_state{RUNNING};  // changes under the mutex
     uint64_t d_numSent GUARDED_BY(d_mutex) = 0;
     size_t d_numWaiting GUARDED_BY(d_mutex) = 0;  // parts of contributions
-    std::atomic<int> d_numCalls{0};               // of callbacks, that run now; grows under the mutex
+    std::atomic<int> d_numLostContributions{0};
+    bool d_isLosingContributions GUARDED_BY(d_mutex) = false;  // the log says so, and none has been sent since
+    std::atomic<int> d_numCalls{0};                            // of callbacks, that run now; grows under the mutex
 
     // Until the last call of their callback begins. An id stands twice only for a request that is refused for it.
     Requests d_requests GUARDED_BY(d_mutex);

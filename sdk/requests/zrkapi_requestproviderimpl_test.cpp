@@ -15,6 +15,7 @@ using namespace Tarnwell;
 using namespace std::string_literals;
 using apimsg::MessageProlog;
 using qors::TimeInterval;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Pair;
@@ -222,6 +223,33 @@ TEST_F(Provider, letsNoContributionOvertakeThoseThatWaitForAConnection) {
     EXPECT_TRUE(provider->hasWaitingContributions());
     provider->stop();
     EXPECT_FALSE(provider->hasWaitingContributions());
+}
+
+TEST_F(Provider, sendsNoContributionWithoutItsIdentityAndCountsThoseThatItDrops) {
+    const Ref<UserHandleImpl> identity = make<UserHandleImpl>();
+    const RequestSettings contributing{.identity = identity, .retryOnFailover = true, .isContribution = true};
+    const auto withdraw = [&](const ConnectionContext& connection) {
+        identity->removeConnection(connection);
+        identity->withdrawAuthorization();
+        provider->cancelRequestsForIdentity(*identity);
+    };
+    authorizeOn(identity, a);
+    moveCode(CODE, a);
+    send(contributing);
+    withdraw(a);
+    EXPECT_EQ(provider->numLostContributions(), 0);
+
+    authorizeOn(identity, a);
+    proxy.lose(a);
+    send(contributing);
+    send(contributing);
+    withdraw(a);
+    moveCode(CODE, b);
+    send(contributing);
+    EXPECT_THAT(outcomes(), ElementsAre(AUTH_FAILURE, AUTH_FAILURE, AUTH_FAILURE, SEND_FAILURE));
+    EXPECT_EQ(provider->numLostContributions(), 3);
+    EXPECT_EQ(proxy.numSent(), 1u);
+    EXPECT_THAT(observer->takeLines(), Contains(HasSubstr("Contributions are dropped")).Times(1));
 }
 
 TEST_F(Provider, takesARequestWhoseCodeTheViewLacksAlongWithAnyFailover) {

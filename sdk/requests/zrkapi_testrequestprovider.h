@@ -82,6 +82,7 @@ public:
         return std::nullopt;
     }
     bool hasWaitingContributions() const override { return false; }
+    int numLostContributions() const override { return 0; }
     void cancelRequestsForIdentity(const UserHandleImpl& identity) override {
         for (const size_t number : open()) {
             const RequestSettings& settings = sent(number).settings;

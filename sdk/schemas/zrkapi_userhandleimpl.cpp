@@ -167,7 +167,7 @@ bool UserHandleImpl::checkEntitlements(int serviceId, std::optional<int> catalog
 
 // ---- Headers. One that has no room for an option goes without it, and the server refuses what needs it.
 
-void UserHandleImpl::replaceAuthorization(MessageProlog* header, const ConnectionContext& connection) const {
+bool UserHandleImpl::replaceAuthorization(MessageProlog* header, const ConnectionContext& connection) const {
     for (auto option = header->optionsBegin(); option != header->optionsEnd();) {
         const bool isAuthorization = option->type() == OptionType::PROTOCOL_OPTION_AUTH_USER_INFO ||
                                      option->type() == OptionType::PROTOCOL_ENCRYPTED_AUTH_INFO;
@@ -175,10 +175,12 @@ void UserHandleImpl::replaceAuthorization(MessageProlog* header, const Connectio
     }
     ReadLockGuard guard(d_lock);
     const auto found = d_userInfos.find(connection);
-    if (found == d_userInfos.end()) return;
+    if (found == d_userInfos.end()) return false;
     if (!found->second.empty()) (void)header->addOption(OptionType::PROTOCOL_OPTION_AUTH_USER_INFO, found->second);
-    if (d_suppressesEncryptedAuthInfo || d_encryptedAuthInfo.empty()) return;
-    (void)header->addOption(OptionType::PROTOCOL_ENCRYPTED_AUTH_INFO, d_encryptedAuthInfo);
+    if (!d_suppressesEncryptedAuthInfo && !d_encryptedAuthInfo.empty()) {
+        (void)header->addOption(OptionType::PROTOCOL_ENCRYPTED_AUTH_INFO, d_encryptedAuthInfo);
+    }
+    return true;
 }
 
 void UserHandleImpl::setCredentials(Credentials credentials) {

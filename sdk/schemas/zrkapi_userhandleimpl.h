@@ -70,8 +70,9 @@ public:
 
     // ---- Headers
 
-    // Writes who it is on that connection into a request's header, in place of what that says so far.
-    void replaceAuthorization(apimsg::MessageProlog* header, const ConnectionContext& connection) const;
+    // Writes who it is on that connection into a request's header, in place of what that says so far. False: it isn't
+    // authorized there, and the header names nobody.
+    bool replaceAuthorization(apimsg::MessageProlog* header, const ConnectionContext& connection) const;
 
     // For senders that name the identity by credentials of its own.
     struct Credentials {

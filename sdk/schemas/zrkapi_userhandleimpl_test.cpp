@@ -142,10 +142,10 @@ TEST(Identity, saysOnEachConnectionWhoItIsThere) {
     EXPECT_FALSE(identity->mayBeUsedOn(B));
     MessageProlog header, damaged(0, 77);
     ASSERT_TRUE(header.addOption(4, "old") && header.addOption(2, "kept") && header.addOption(13, "old"));
-    identity->replaceAuthorization(&header, A);
+    EXPECT_TRUE(identity->replaceAuthorization(&header, A));
     EXPECT_THAT(optionsOf(header),
                 ElementsAre(Pair(2, "kept"), Pair(13, "\x40\0\0\0\0\0\0\7"s), Pair(4, "\0\0\0\3token\0\0\0"s)));
-    identity->replaceAuthorization(&header, B);
+    EXPECT_FALSE(identity->replaceAuthorization(&header, B));
     EXPECT_THAT(optionsOf(header), ElementsAre(Pair(2, "kept")));
 
     ASSERT_TRUE(damaged.addOption(13, "junk"));
