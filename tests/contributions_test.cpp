@@ -17,7 +17,7 @@ struct Contributing : testing::Test {
         server.serve(Authorization::permissionRequests(), [](const Packet& packet) {
             apips_permsvc::Response response;
             response.make<apips_permsvc::Response::permissionResponse>().permissions.emplace_back().publishServices = {
-                Contributions::QUOTE_CODE};
+                Contributions::QUOTE_CODE, Contributions::HINT_CODE};
             packet.answer(MessageType::RESPONSE, response);
         });
         zrkapi_SessionOptions_setMaxPendingRequests(options, 2);
@@ -41,8 +41,8 @@ struct Contributing : testing::Test {
         publisher.offer(Contributions::NAME, ann.get());
         return publisher.create(TOPIC);
     }
-    static int contribute(const Publisher& publisher, const Topic& topic, int64_t last) {
-        return publisher.publish(Formatter(zrkapi_Topic_service(topic)).message("Quote", topic).set("last", last));
+    static int contribute(const Publisher& publisher, const Topic& topic, int64_t last, const char* type = "Quote") {
+        return publisher.publish(Formatter(zrkapi_Topic_service(topic)).message(type, topic).set("last", last));
     }
 
     Server server;
@@ -93,6 +93,23 @@ TEST_F(Contributing, keepsForTheNextConnectionWhatAFlushHasNotSent) {
     server.release();
     EXPECT_TRUE(publisher.flush());
     EXPECT_THAT(server.subject<Contributions>().contributed(), ElementsAre(network::ContributedQuote{TOPIC, 1}));
+}
+
+TEST_F(Contributing, needsNoAnswerWhereTheServiceGivesNone) {
+    Publisher publisher(options);
+    const Topic topic = begin(publisher);
+    std::vector<network::ContributedQuote> expected;
+    for (size_t i = 0; i < 10; ++i) {  // more than can wait for an answer
+        if (i == 5) {
+            server.drop();
+            publisher.await("SessionConnectionUp");
+        }
+        expected.push_back({TOPIC, static_cast<double>(i)});
+        ASSERT_OK(contribute(publisher, topic, int64_t(i), "Hint"));
+        server.await(Contributions::requests(Contributions::HINT_CODE), i + 1);
+        EXPECT_TRUE(publisher.flush());
+    }
+    EXPECT_EQ(server.subject<Contributions>().contributed(Contributions::HINT_CODE), expected);
 }
 
 TEST_F(Contributing, endsWithTheAuthorizationOfTheServicesIdentityAndSaysWhatIsLost) {

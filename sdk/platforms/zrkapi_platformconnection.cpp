@@ -30,6 +30,10 @@ namespace {
 uint32_t toContextId(int requestId) { return ntohl(static_cast<uint32_t>(requestId)); }
 int toRequestId(uint32_t contextId) { return static_cast<int>(htonl(contextId)); }
 
+// For requests whose answer nobody awaits. Those of the others are handles of the catalog, which have the bit above.
+constexpr int NUM_UNAWAITED_IDS = (1 << 23) - 1;
+bool isUnawaited(int requestId) { return 1 <= requestId && requestId <= NUM_UNAWAITED_IDS; }
+
 bool isPartial(const MessageProlog& header) {
     if (header.messageType() == MessageType::RESUBMIT) return false;
     return header.messageType() == MessageType::DOWNSTREAM_SESSION_MSG || header.flags() & MessageProlog::e_PARTIAL;
@@ -248,7 +252,8 @@ int PlatformConnection::sendRequest(MessageProlog* header, const Blob& payload,
     if (d_state != STARTED) {
         return fail(ZRKAPI_ERROR_IO_ERROR, "Cannot sendRequest when Connection is not started");
     }
-    const int id = d_requests->add(request);
+    const bool isAwaited = request->callback != nullptr;
+    const int id = isAwaited ? d_requests->add(request) : 1 + int(d_numUnawaited++ % NUM_UNAWAITED_IDS);
     if (id == 0) return fail(ZRKAPI_ERROR_INTERNAL_ERROR, "Failed to generate a request ID.");
     if (requestId) *requestId = id;
     header->setContextId(toContextId(id));
@@ -256,7 +261,9 @@ int PlatformConnection::sendRequest(MessageProlog* header, const Blob& payload,
                                          .addAttribute("RequestId", id)
                                          .addAttribute("PrologMessageType",
                                                        MessageType::toString(header->messageType()));
-    if (d_limit.sendRequest(id, *header, payload) == 0) return 0;
+    const int rc =
+        isAwaited ? d_limit.sendRequest(id, *header, payload) : d_transport->sendMessage(*header, payload, Loss::FINAL);
+    if (rc == 0) return 0;
     d_requests->remove(id);
     return fail(ZRKAPI_ERROR_IO_ERROR, "Error sending request with id '%d' to server id=%d", id, d_platformId);
 }
@@ -407,9 +414,9 @@ void PlatformConnection::handleErrorComm(const MessageProlog& header, const Blob
     if (!hasRequestId(header, context)) return;
     const int requestId = toRequestId(header.contextId());
     const RequestRef request = findRequest(requestId, true, true);
-    if (!request) return d_messageHandler(header, payload, context);
+    if (!request && !isUnawaited(requestId)) return d_messageHandler(header, payload, context);
     logErrorComm(header, payload, context);
-    request->callback(RequestResult::ERROR_COMM, header, payload, requestId, context);
+    if (request) request->callback(RequestResult::ERROR_COMM, header, payload, requestId, context);
 }
 
 void PlatformConnection::logErrorComm(const MessageProlog& header, const Blob& payload,

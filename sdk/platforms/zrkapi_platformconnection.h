@@ -122,6 +122,7 @@ private:
     PlatformProxy::ConnectionType d_connectionType GUARDED_BY(d_mutex) = PlatformProxy::NEVER_CONNECTED;
     std::unique_ptr<Requests> d_requests GUARDED_BY(d_mutex) = makeRequests();
     std::deque<int> d_retiredIds GUARDED_BY(d_mutex);  // the oldest first
+    unsigned d_numUnawaited GUARDED_BY(d_mutex) = 0;   // requests
     ConnectionRequestLimit d_limit GUARDED_BY(d_mutex);
 };
 

@@ -174,6 +174,26 @@ TEST(PlatformConnection, givesNoLateAnswerOfACancelledRequestToALaterOne) {
     EXPECT_THAT(connection.takeLog(), ElementsAre("A IO_ERROR", "TERMINATED 0"));
 }
 
+TEST(PlatformConnection, forgetsRequestsThatNobodyAnswers) {
+    Connection connection(1);
+    connection.connect();
+    std::vector<int> ids(3);
+    for (int& id : ids) {
+        MessageProlog header(MessageType::REQUEST, 0);
+        ASSERT_EQ(connection.d_connection.sendRequest(&header, {}, nullptr, &id, PRIMARY_CONNECTION), 0);
+    }
+    ids.push_back(connection.send("A"));
+    EXPECT_THAT(connection.takeSent(ids), ElementsAre("REQUEST A", "REQUEST B", "REQUEST C", "REQUEST D"));
+
+    for (int i = 0; i < 3; ++i) {  // all the same
+        connection.answer(ids[i]);
+        connection.answer(ids[i], MessageType::ERRORCOMM);
+    }
+    connection.answer(0, MessageType::ERRORCOMM);  // of a service's state
+    connection.d_transport->report(PlatformTransport::TERMINATED);
+    EXPECT_THAT(connection.takeLog(), ElementsAre("message 956", "A IO_ERROR", "TERMINATED 0"));
+}
+
 TEST(PlatformConnection, cancelsRequests) {
     Connection connection(1);
     connection.connect();
@@ -273,7 +293,8 @@ TEST(PlatformConnection, refusesRequestsThatItCantSend) {
     MessageProlog header;
     int id = 0;
     const auto send = [&](const ConnectionContext& context) {
-        return subject.sendRequest(&header, {}, nullptr, &id, context);
+        return subject.sendRequest(
+            &header, {}, [](auto&&...) {}, &id, context);
     };
     EXPECT_TRUE(failsWith(send(PRIMARY_CONNECTION), ZRKAPI_ERROR_IO_ERROR,
                           "Cannot sendRequest when Connection is not started"));

@@ -79,7 +79,8 @@ public:
 
     // Puts the request's id into the header, and who the identity is on that connection, if there is one. 0, and then
     // the callback gets the responses, maybe before this returns but never inside it; or a code, and no callback. Never
-    // waits.
+    // waits. Without a callback nobody awaits an answer: the request holds no place among the pending ones, and ends
+    // with its sending, like a message whose loss is final.
     [[nodiscard]] virtual int sendRequest(apimsg::MessageProlog* header, const qenbb::Blob& payload,
                                           const UserHandleImpl* identity, ResponseCallback callback, int* requestId,
                                           const ConnectionContext& context) = 0;

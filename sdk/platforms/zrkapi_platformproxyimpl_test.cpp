@@ -81,7 +81,8 @@ TEST(PlatformProxy, answersForTheConnectionThatIsMeant) {
         int id = 0;
         const int codes[] = {proxy.sendMessageSync(header, {}, Loss::FINAL, context),
                              proxy.sendMessageAsync(header, {}, Loss::FINAL, context),
-                             proxy.sendRequest(&header, {}, nullptr, nullptr, &id, context),
+                             proxy.sendRequest(
+                                 &header, {}, nullptr, [](auto&&...) {}, &id, context),
                              proxy.cancelRequest(id, context)};
         const bool isServed = codes[0] == 0;
         for (const int code : codes) EXPECT_EQ(code, isServed ? 0 : ZRKAPI_ERROR_INVALID_SESSION);

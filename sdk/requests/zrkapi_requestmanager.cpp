@@ -166,11 +166,14 @@ int RequestManager::send(std::span<const RequestPart> parts, const RequestImpl& 
         SessionUtil::logCancellation(*purged.service, purged.id);
     };
     SessionUtil::logCorrelationId(request, id);  // before its response can be
-    const RequestSettings settings{.identity = std::move(identity), .isContribution = request.isContribution};
+    const bool isUnanswered = request.isContribution && !request.operation().responseElement;
+    const RequestSettings settings{
+        .identity = std::move(identity), .isContribution = request.isContribution, .isUnanswered = isUnanswered};
     if (open->send(d_context, parts, settings, std::move(onResult), onPurged) != 0) {
         d_context.correlationRegistry->release(id);
         return failInternally("Internal error: failed to send request");
     }
+    if (isUnanswered) d_context.correlationRegistry->release(id);
     return 0;
 }
 

@@ -178,6 +178,21 @@ TEST_F(Requests, endWithOneEventInTheirQueueOrTheSessionsByWhichTheirIdIsFree) {
     }
 }
 
+TEST_F(Requests, keepNoIdAsContributionsThatNobodyAnswers) {
+    for (const char* operation : {"Plain", "Split"}) {
+        const auto request = makeRequest(operation);
+        request->isContribution = true;
+        const OwnedCorrelationId id = CorrelationIdUtil::generate();
+        RequestParts parts;
+        ASSERT_EQ(manager->encode(&parts, *request, "", {}), 0);
+        ASSERT_EQ(context.correlationRegistry->enter(id, manager->canceller()), 0);
+        ASSERT_EQ(manager->send(parts, *request, id, identity, queue), 0);
+        const bool hasResponse = operation == "Plain"s;
+        EXPECT_EQ(context.provider->last().settings.isUnanswered, !hasResponse);
+        EXPECT_EQ(context.correlationRegistry->contains(id), hasResponse);
+    }
+}
+
 TEST_F(Requests, areGoneWithTheirEventsAndIdsAfterAPurge) {
     ASSERT_EQ(send(1, queue), 0);
     ASSERT_EQ(send(2, queue), 0);

@@ -29,6 +29,7 @@ struct RequestSettings {
     qors::TimeInterval timeout = {};                             // 0: none
     bool outlivesAuthorization = false;                          // its answer may bring what the caller has to close
     bool isContribution = false;  // waits as long as an earlier one does; never travels without its identity
+    bool isUnanswered = false;    // ends without a result, once it is sent
 };
 
 // Any thread may call it. send, cancelRequest, failover and identityForServiceCode never wait and never call back, so

@@ -63,6 +63,7 @@ struct RequestProviderImpl::Request {
     bool retriesOnFailover = false;
     bool outlivesAuthorization = false;
     bool isContribution = false;
+    bool isUnanswered = false;
     unsigned serviceCode = 0;  // of the first part
     std::string featureUsage;
     uint64_t number = 0;  // in the order of sending; the key of its timers
@@ -167,6 +168,7 @@ int RequestProviderImpl::send(std::span<const RequestPart> parts, const OwnedCor
     request->retriesOnFailover = settings.retryOnFailover;
     request->outlivesAuthorization = settings.outlivesAuthorization;
     request->isContribution = settings.isContribution;
+    request->isUnanswered = settings.isUnanswered;
     request->parts.resize(parts.size());
     if (!parts.empty()) {
         const MessageProlog& header = parts.front().header;
@@ -225,6 +227,7 @@ void RequestProviderImpl::start(const RequestPtr& request, std::span<const Reque
         if (sending == SENT || (request->retriesOnFailover && sending != IMPOSSIBLE)) continue;
         return postFailure(request, sending == CONNECTION_LOST ? RequestResult::IO_ERROR : RequestResult::SEND_FAILURE);
     }
+    if (endIfDone(*request)) return;
     if (qutl::isWanted(d_category, Severity::INFO)) {
         request->outstandingCheckHandle =
             schedule({OUTSTANDING_SECONDS, 0}, &RequestProviderImpl::logOutstandingRequest, request);
@@ -280,19 +283,22 @@ RequestProviderImpl::Sending RequestProviderImpl::sendPart(const RequestPtr& req
             self->handleResponse(weakRequest.lock(), index, numSends, result, responseHeader, response, requestId);
         }
     };
-    const int rc =
-        d_platformProxy->sendRequest(&header, payload, nullptr, std::move(onResponse), &part.requestId, *connection);
+    const int rc = d_platformProxy->sendRequest(
+        &header, payload, nullptr,
+        request->isUnanswered ? nullptr : PlatformProxy::ResponseCallback(std::move(onResponse)), &part.requestId,
+        *connection);
     if (rc != 0) return rc == ZRKAPI_ERROR_INVALID_SESSION || rc == ZRKAPI_ERROR_IO_ERROR ? CONNECTION_LOST : REFUSED;
-    setState(*request, &part, Part::SENT);
+    setState(*request, &part, request->isUnanswered ? Part::DONE : Part::SENT);
     if (request->isContribution) d_isLosingContributions = false;
     part.connection = *connection;
     return SENT;
 }
 
 void RequestProviderImpl::failover(const std::set<unsigned>& serviceCodes) {
+    std::vector<RequestPtr> requests;
     LockGuard guard(d_mutex);
     if (d_state != RUNNING) return;
-    const std::vector<RequestPtr> requests = findInSendOrder([](const Request& request) { return !request.hasEnded; });
+    requests = findInSendOrder([](const Request& request) { return !request.hasEnded; });
     std::map<unsigned, int> counts;  // of those that have moved
     for (const RequestPtr& request : requests) {
         const bool hasMoved = serviceCodes.contains(request->serviceCode);
@@ -324,6 +330,7 @@ void RequestProviderImpl::sendAgain(const RequestPtr& request, bool hasMoved) {
         if (sending == IMPOSSIBLE) return postFailure(request, RequestResult::SEND_FAILURE);
         if (sending == SENT) part.isResubmitted = false;
     }
+    if (endIfDone(*request)) return;
     if (hasMoved && request->outstandingCheckHandle != NO_TIMER) {
         d_timerScheduler->rescheduleEvent(request->outstandingCheckHandle, request->number,
                                           d_timerScheduler->now() + qors::TimeInterval(OUTSTANDING_SECONDS, 0));
@@ -473,6 +480,15 @@ void RequestProviderImpl::end(Request& request) {
         setState(request, &part, Part::DONE);
         if (isOpen && d_state == RUNNING) d_platformProxy->cancelRequest(part.requestId, part.connection);
     }
+}
+
+// Of one that nobody answers. The caller holds it until he has released the mutex.
+bool RequestProviderImpl::endIfDone(Request& request) {
+    const auto isDone = [](const Part& part) { return part.state == Part::DONE; };
+    if (!request.isUnanswered || !std::ranges::all_of(request.parts, isDone)) return false;
+    end(request);
+    remove(request);
+    return true;
 }
 
 // A contribution that is about to end, and isn't lost where it has left and only lacks its answer.

@@ -67,6 +67,7 @@ private:
     std::function<void()> bind(Handler handler, const RequestPtr& request);
     int schedule(const qors::TimeInterval& delay, Handler handler, const RequestPtr& request);
 
+    bool endIfDone(Request& request) REQUIRES(d_mutex);
     void countIfLost(const Request& request, RequestResult::Type failure) REQUIRES(d_mutex);
     void end(Request& request) REQUIRES(d_mutex);
     void endWith(Request& request, RequestResult::Type failure) REQUIRES(d_mutex);

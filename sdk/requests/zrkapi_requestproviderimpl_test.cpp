@@ -225,6 +225,21 @@ TEST_F(Provider, letsNoContributionOvertakeThoseThatWaitForAConnection) {
     EXPECT_FALSE(provider->hasWaitingContributions());
 }
 
+TEST_F(Provider, forgetsAContributionThatNobodyAnswersOnceItIsSent) {
+    const RequestSettings unanswered{.retryOnFailover = true, .isContribution = true, .isUnanswered = true};
+    send(unanswered, partsOf({"a", "b"}));
+    EXPECT_EQ(provider->numRequests(), 1u);
+    moveCode(CODE, a);
+    send(unanswered, partsOf({"c"}));
+    EXPECT_EQ(provider->numRequests(), 0u);
+    EXPECT_FALSE(provider->hasWaitingContributions());
+    proxy.lose(a);
+    moveCode(CODE, b);
+    EXPECT_EQ(proxy.numSent(), 3u);
+    EXPECT_EQ(proxy.last().callback, nullptr);
+    EXPECT_THAT(outcomes(), ElementsAre());
+}
+
 TEST_F(Provider, sendsNoContributionWithoutItsIdentityAndCountsThoseThatItDrops) {
     const Ref<UserHandleImpl> identity = make<UserHandleImpl>();
     const RequestSettings contributing{.identity = identity, .retryOnFailover = true, .isContribution = true};

@@ -28,20 +28,21 @@ struct Receipt {
 class Contributions : public Subject {
 public:
     static constexpr const char* NAME = "//zrk/contrib";
-    static constexpr int QUOTE_CODE = 711;
+    static constexpr int QUOTE_CODE = 711, HINT_CODE = 712;  // the second has no answer
 
-    static Filter requests() { return {MessageType::REQUEST, QUOTE_CODE}; }
+    static Filter requests(int code = QUOTE_CODE) { return {MessageType::REQUEST, code}; }
 
     explicit Contributions(Server* server) : d_server(*server) {
         server->serve(requests(), decoding<Contribution>([](const Packet& packet, const Contribution& contribution) {
                           packet.answer(MessageType::RESPONSE, Receipt{static_cast<int>(contribution.events.size())});
                       }));
+        server->serve(requests(HINT_CODE), ignore);
     }
 
     // Of all requests, in the order of their coming.
-    std::vector<ContributedQuote> contributed() const {
+    std::vector<ContributedQuote> contributed(int code = QUOTE_CODE) const {
         std::vector<ContributedQuote> quotes;
-        for (const Packet& packet : d_server.received(requests())) {
+        for (const Packet& packet : d_server.received(requests(code))) {
             const Contribution contribution = packet.payload.decode<Contribution>().value();
             quotes.insert(quotes.end(), contribution.events.begin(), contribution.events.end());
         }
