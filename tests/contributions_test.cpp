@@ -95,6 +95,19 @@ TEST_F(Contributing, keepsForTheNextConnectionWhatAFlushHasNotSent) {
     EXPECT_THAT(server.subject<Contributions>().contributed(), ElementsAre(network::ContributedQuote{TOPIC, 1}));
 }
 
+TEST_F(Contributing, tellsTheNextFlushWhatTheSessionsEndHasLeftUnsent) {
+    zrkapi_SessionOptions_setAutoRestartOnDisconnection(options, 0);
+    Publisher publisher(options);
+    const Topic topic = begin(publisher);
+    server.hold(Contributions::requests());
+    for (int i = 0; i < 200; ++i) ASSERT_OK(contribute(publisher, topic, i));  // two requests may be out
+    server.await(Contributions::requests(), 2);
+    server.drop();
+    publisher.await("SessionTerminated");
+    EXPECT_FALSE(publisher.flush());
+    EXPECT_TRUE(publisher.flush());
+}
+
 TEST_F(Contributing, needsNoAnswerWhereTheServiceGivesNone) {
     Publisher publisher(options);
     const Topic topic = begin(publisher);

@@ -40,6 +40,7 @@ int Contributor::contribute(std::unique_ptr<RequestImpl> request) {
     if (d_isStopping) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session Not Started");
     if (refusal != 0) return refusal;
     d_queue.push_back({std::move(request), numBytes});
+    ++d_numAccepted;
     d_changed.signal();  // nobody else waits before the stop
     return 0;
 }
@@ -56,9 +57,14 @@ int Contributor::measure(int64_t* numBytes, const RequestImpl& request) const {
     return 0;
 }
 
-bool Contributor::isBusy() const {
+uint64_t Contributor::numAccepted() const {
     LockGuard guard(d_mutex);
-    return d_hasBatch || !d_queue.empty();
+    return d_numAccepted;
+}
+
+uint64_t Contributor::numPassedOn() const {
+    LockGuard guard(d_mutex);
+    return d_numPassedOn;
 }
 
 void Contributor::run() {
@@ -81,12 +87,12 @@ void Contributor::run() {
 
 bool Contributor::takeBatch(Batch* batch) {
     LockGuard guard(d_mutex);
-    d_hasBatch = false;
+    d_numPassedOn = d_numAccepted - d_queue.size();
     while (d_queue.empty() && !d_isStopping) d_changed.wait(d_mutex);
     for (; !d_queue.empty() && batch->size() < MAX_BATCH_SIZE; d_queue.pop_front()) {
         batch->push_back(std::move(d_queue.front()));
     }
-    return d_hasBatch = !batch->empty();
+    return !batch->empty();
 }
 
 void Contributor::send(std::span<const Contribution> alike) {

@@ -39,7 +39,8 @@ public:
     // sent.
     [[nodiscard]] int contribute(std::unique_ptr<RequestImpl> request);
 
-    bool isBusy() const;                           // whether the sending function hasn't had all of them yet
+    uint64_t numAccepted() const;
+    uint64_t numPassedOn() const;                  // that the sending function has had
     int numLosses() const { return d_numLosses; }  // how often it has refused
 
 private:
@@ -63,7 +64,8 @@ private:
     mutable qormt::Mutex d_mutex;
     qormt::Condition d_changed;
     std::deque<Contribution> d_queue GUARDED_BY(d_mutex);
-    bool d_hasBatch GUARDED_BY(d_mutex) = false;
+    uint64_t d_numAccepted GUARDED_BY(d_mutex) = 0;
+    uint64_t d_numPassedOn GUARDED_BY(d_mutex) = 0;
     bool d_isStopping GUARDED_BY(d_mutex) = false;
     bool d_isRunning GUARDED_BY(d_mutex) = false;
     std::optional<qormt::ThreadUtil::Handle> d_thread GUARDED_BY(d_mutex);  // until somebody joins it

@@ -114,10 +114,11 @@ TEST_F(Contributions, areSentOrLoggedOnceAcceptedAndRefusedAfterAStop) {
         return sent.size() == 1 ? 0 : 9;
     };
     ASSERT_EQ(contributor.start(), 0);
-    EXPECT_FALSE(contributor.isBusy());
+    EXPECT_EQ(contributor.numAccepted(), 0u);
     ASSERT_EQ(contribute(makeEvent("Levels")), 0);
     isSending.wait();
-    EXPECT_TRUE(contributor.isBusy());
+    EXPECT_EQ(contributor.numAccepted(), 1u);
+    EXPECT_EQ(contributor.numPassedOn(), 0u);
     ASSERT_EQ(contribute(makeEvent("Levels")) + contribute(makeEvent("Levels")), 0);
 
     contributor.stop(true);
@@ -131,7 +132,7 @@ TEST_F(Contributions, areSentOrLoggedOnceAcceptedAndRefusedAfterAStop) {
     stop();
     other.join();
     EXPECT_EQ(contributor.numLosses(), 1);
-    EXPECT_FALSE(contributor.isBusy());
+    EXPECT_EQ(contributor.numPassedOn(), 3u);
     EXPECT_THAT(
         observer->takeLines(),
         ElementsAre("WARN provider Failed to send contribution event containing 2 user events. { ResultCode=9 } "));

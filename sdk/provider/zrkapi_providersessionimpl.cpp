@@ -72,12 +72,19 @@ SessionImpl::Settings ProviderSessionImpl::makeInnerSettings(SessionImpl::Settin
     settings.hooks.identityRemovedHook = [this](const UserHandleImpl& identity) {
         d_context.serviceRegistrar->deregisterAllServices(&identity, onDeregistered());
     };
-    // In the order in which a contribution passes them, so that none slips between the two questions.
-    settings.isSendingHook = [this] {
-        return d_contributor.isBusy() || d_context.requestProvider->hasWaitingContributions() ||
-               d_context.platformProxy->hasWaitingRequests();
-    };
+    settings.departureHook = std::bind_front(&ProviderSessionImpl::departureOfContributions, this);
     return settings;
+}
+
+// Asks in the order in which a contribution passes them, so that none slips between two questions. From a lost
+// connection it comes back to the request provider.
+PlatformTransport::Arrival ProviderSessionImpl::departureOfContributions() const {
+    return [this, last = d_contributor.numAccepted(), hasLeft = false]() mutable {
+        if (d_contributor.numPassedOn() < last || d_context.requestProvider->hasWaitingContributions()) {
+            return hasLeft = false;
+        }
+        return hasLeft = hasLeft || !d_context.platformProxy->hasWaitingRequests();
+    };
 }
 
 std::string ProviderSessionImpl::makeLoginBlock(bool isKeepAliveEnabled) const {
@@ -262,7 +269,7 @@ bool ProviderSessionImpl::flushPublishedEvents(unsigned timeoutMs) {
     const int numLossesTold = d_numLossesTold;
     const bool isFlushed = inner().flushPublishedEvents(timeoutMs);
     const int numLosses = d_contributor.numLosses() + d_context.requestProvider->numLostContributions() +
-                          d_context.platformProxy->numLosses();
+                          inner().numDiscards() + d_context.platformProxy->numLosses();
     d_numLossesTold = numLosses;
     return isFlushed && numLosses == numLossesTold;
 }

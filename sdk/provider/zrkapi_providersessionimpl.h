@@ -61,6 +61,7 @@ public:
 private:
     SessionImpl::Settings makeInnerSettings(SessionImpl::Settings settings, EventHandler handler);
     std::string makeLoginBlock(bool isKeepAliveEnabled) const;
+    PlatformTransport::Arrival departureOfContributions() const;
     void publishCreation(const TopicImpl& topic, bool isActive) const;
 
     // What the inner session tells: nothing before it is started, or after a synchronous stop.

@@ -79,7 +79,7 @@ SessionImpl::SessionImpl(const Settings& settings)
     : d_category(settings),
       d_options(optionsInUse(settings.options, d_category)),
       d_isProvider(settings.kind == PlatformProxyConfig::PROVIDER),
-      d_isSendingHook(settings.isSendingHook),
+      d_departureHook(settings.departureHook),
       d_internalDispatcher(make<EventDispatcherImpl>(1)),
       d_ownsTimerScheduler(!settings.timerScheduler),
       d_timerScheduler(givenOr<qenmt::TimerEventScheduler>(settings.timerScheduler)),
@@ -228,6 +228,7 @@ void SessionImpl::stop(bool isAsync) {
     if (previous == STOPPING) (void)flushPublishedEvents(flushTimeoutMs);  // another thread's stop may be at that
     if (previous == STARTED) {
         const bool isFlushed = flushPublishedEvents(flushTimeoutMs);
+        d_numDiscards += !isFlushed;
         ZRK_LOG_AT(d_category, isFlushed || mayDiscard ? qutl::Severity::INFO : qutl::Severity::WARN)
             << (isAsync ? "ASYNC" : "SYNC") << " stop: "
             << (isFlushed ? "all published events delivered to the network." : "pending published events discarded.");
@@ -262,9 +263,13 @@ void SessionImpl::stopTimerScheduler() {
 bool SessionImpl::flushPublishedEvents(unsigned timeoutMs) {
     const TimeInterval deadline = qors::SystemTime::nowMonotonicClock() + milliseconds(timeoutMs);
     const int numLossesBefore = d_platformProxy->numLosses();
-    PlatformTransport::Arrival hasArrived;
+    PlatformTransport::Arrival hasLeft, hasArrived;
+    if (d_departureHook) hasLeft = d_departureHook();
     const auto isSending = [&] {
-        if (!hasArrived && d_isSendingHook && d_isSendingHook()) return true;
+        if (hasLeft && !hasLeft()) {
+            hasArrived = nullptr;
+            return true;
+        }
         if (!hasArrived) hasArrived = d_platformProxy->arrivalOfOutput();
         return !hasArrived();
     };
@@ -290,6 +295,7 @@ void SessionImpl::terminate() {
         d_eventManager->enqueueFinalEvent(std::move(event));
     }
     if (!isUnexpected) return;
+    d_numDiscards += d_departureHook && !d_departureHook()();
     // Not here: the parts are waiting for this report to return.
     const auto stopLater = [this] { d_parts.stop(true); };
     d_stopTimer = d_timerScheduler->scheduleEvent({}, stopLater, reinterpret_cast<uintptr_t>(this));

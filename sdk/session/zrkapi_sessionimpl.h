@@ -40,7 +40,9 @@ public:
         int keepAliveSendIntervalSecs = 0;
         PlatformProxy::MessageHandler messageHandler = nullptr;  // in place of processMessage(), which it may call
         SessionParts::Hooks hooks = {};
-        std::function<bool()> isSendingHook = nullptr;  // whether there is more to flush than the connections have
+        // For what is published but doesn't go straight to the connections: the function that it gives tells whether
+        // they have all that was accepted by now. What comes back from a lost connection has to leave again.
+        std::function<PlatformTransport::Arrival()> departureHook = nullptr;
         std::shared_ptr<qenmt::TimerEventScheduler> timerScheduler = nullptr;  // its owner starts and stops it
     };
 
@@ -81,6 +83,7 @@ public:
 
     // Whether everything that was published has reached the servers' systems, at the latest after this time.
     bool flushPublishedEvents(unsigned timeoutMs);
+    int numDiscards() const { return d_numDiscards; }  // ends of the session that found something still to be sent
 
 private:
     SessionEventManager::Handler makeHandler(const EventHandler& handler);
@@ -107,7 +110,7 @@ private:
     const Category d_category;
     const SessionParametersImpl d_options;
     const bool d_isProvider;
-    const std::function<bool()> d_isSendingHook;
+    const std::function<PlatformTransport::Arrival()> d_departureHook;
 
     qormt::Mutex d_mutex;
     qormt::Condition d_changed{qors::SystemClockType::e_MONOTONIC};
@@ -116,6 +119,7 @@ private:
     bool d_isFinalEventDue GUARDED_BY(d_mutex) = false;     // from an accepted start on
     bool d_areConnectionsLost GUARDED_BY(d_mutex) = false;  // before the start had an outcome
     std::atomic<int> d_stopTimer{-1};                       // stops the parts of a session that has ended by itself
+    std::atomic<int> d_numDiscards{0};
 
     const Ref<EventDispatcherImpl> d_internalDispatcher;  // one thread, which runs nothing of the application
     const bool d_ownsTimerScheduler;

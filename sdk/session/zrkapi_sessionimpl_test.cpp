@@ -227,6 +227,21 @@ TEST(SessionImpl, waitsForItsOutputButNotForEver) {
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(30));
 }
 
+TEST(SessionImpl, alsoFlushesWhatComesBackFromALostConnection) {
+    const auto network = std::make_shared<TestNetwork>("C");
+    SessionImpl::Settings settings{{}, network};
+    settings.departureHook = [&] {
+        return [&, number = 0]() mutable {
+            ++number;
+            network->holdBack(number == 1);
+            return number != 2;
+        };
+    };
+    const Ref<SessionImpl> session = make<SessionImpl>(settings);
+    ASSERT_EQ(session->start(false), 0);
+    EXPECT_TRUE(session->flushPublishedEvents(30'000));
+}
+
 TEST(SessionImpl, warnsWhenAProviderDiscardsWhatItHasPublished) {
     static std::atomic<int> numWarnings;
     const auto count = [](uint64_t, int, zrkapi_Datetime, const char*, const char* text) {
