@@ -183,6 +183,9 @@ struct zrkapi_ManagedPointer {
     } userData[4]; /* for the manager */
     zrkapi_PointerManager manager;
 };
+
+/* In languages without bit-fields: a 32-bit number, size + 256 * valueType + 4096 * classId, and behind it the value,
+ * aligned like a pointer. */
 typedef struct {
     uint32_t size : 8, valueType : 4, classId : 16, reserved : 4; /* the class id is the program's own */
     union {
@@ -194,7 +197,9 @@ typedef struct {
 /* ---- Dates and times ----
  * Not all of a value travels. A tick whose type has only simple elements keeps a TIME to the second, a DATETIME to the
  * millisecond and only between 1970 and 2106, and no offset of a DATE or TIME. Other ticks keep microseconds, requests
- * and responses milliseconds. A DATETIME without an offset arrives as UTC. */
+ * and responses milliseconds. Where an offset travels, a value without one arrives as UTC, with ZRKAPI_DATETIME_OFFSET
+ * set: set it too in what you compare with it. A received DATE or TIME can have no parts, and is then refused when it
+ * is copied. */
 
 /* Which members are set. */
 enum {
@@ -942,10 +947,11 @@ int zrkapi_Element_getChoice(zrkapi_Element* element, zrkapi_Element** result);
 /* The value. The index counts the values of an array from 0 and must be 0 for any other element;
  * ZRKAPI_ERROR_INDEX_OUT_OF_RANGE when there is no such value, as in an element that is null.
  *
- * Every value can be read as a string, whatever the locale: 1.500000, 2024-01-15T10:30:45.123+01:30. Characters and
- * numbers can be read as any number, reals as integers without their fraction, but INT64 and FLOAT64 not as Float32,
- * and INT64 not as Int32. Bools and the letters T, F, Y and N can be read as each other. Anything else, and a real that
- * the integer can't hold, is ZRKAPI_ERROR_INVALID_CONVERSION: a string isn't read as a number.
+ * Every value can be read as a string, whatever the locale: 2024-01-15T10:30:45.123+01:30, and reals with six decimals,
+ * 0.0000012 as 0.000001. Characters and numbers can be read as any number, reals as integers without their fraction,
+ * but INT64 and FLOAT64 not as Float32, and INT64 not as Int32. Bools and the letters T, F, Y and N can be read as each
+ * other. Anything else, and a real that the integer can't hold, is ZRKAPI_ERROR_INVALID_CONVERSION: a string isn't read
+ * as a number.
  *
  * The text of a STRING stays valid until its element changes or goes; that of a converted value until the same thread
  * asks for the next one. */
@@ -971,7 +977,8 @@ int zrkapi_Element_getValueAsName(zrkapi_Element* element, zrkapi_Name** value, 
  *
  * Numbers are converted as they are for reading; besides, an Int64 goes into an INT32 where it fits, and a real that an
  * integer can't hold becomes the smallest one. An Int32 sets an enumeration to the constant of that value or, among
- * strings, at that position. Every value goes into a STRING.
+ * strings, at that position. Every value goes into a STRING, as the text that it is read as: for more than six
+ * decimals, write the text yourself.
  *
  * A string goes into every element that has values, but for BYTE, BYTEARRAY and DECIMAL: a number as in C (010 is 8), a
  * bool as true, yes, y, false, no or n, a constant by its name; a CHAR takes the first byte. A date or time is written
