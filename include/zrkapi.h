@@ -500,7 +500,8 @@ void zrkapi_MessageIterator_destroy(zrkapi_MessageIterator* iterator);
 int zrkapi_MessageIterator_next(zrkapi_MessageIterator* iterator, zrkapi_Message** message);
 
 /* ---- Event queues ----
- * A program can name a queue of its own in a request, and wait for the events of that request alone. */
+ * A program can name a queue of its own in a request, and wait for the events of that request alone. In a forked child,
+ * purging or destroying an inherited queue does nothing. */
 
 /* An empty queue, without a limit on its length. */
 zrkapi_EventQueue* zrkapi_EventQueue_create(void);
@@ -556,8 +557,10 @@ int zrkapi_EventDispatcher_dispatchEvents(zrkapi_EventDispatcher* dispatcher);
  * A label is a text for the network's own records; null and 0 for none.
  *
  * A program forks before it makes its first session: later a child can find a lock held for ever, also with sessions of
- * its own. The library's threads inherit processors and scheduling from the thread that starts the session. Programs in
- * Python end their sessions and their log callback in atexit: the interpreter ends threads that call it later. */
+ * its own. The library's threads inherit processors and scheduling from the thread that starts the session, and block
+ * signals: a garbage collector that stops threads by one, such as Mono's or D's, waits for ever unless the handler and
+ * the log callback unblock it first. Programs in Python end their sessions and their log callback in atexit: the
+ * interpreter ends threads that call it later. */
 
 /* Runs on a thread of the dispatcher, with signals blocked, which a program that it starts inherits. The handler owns
  * the event and releases it. Ticks, snapshots and what is told of subscriptions come one at a time and in order, and so
@@ -565,8 +568,9 @@ int zrkapi_EventDispatcher_dispatchEvents(zrkapi_EventDispatcher* dispatcher);
  *
  * A handler may call the library, also functions that wait for the network, such as zrkapi_Session_openService, and may
  * wait on an event queue of the program's own: connections are served by other threads, and the session's events pile
- * up meanwhile. It must not wait for a later event of its own session, nor let an exception out. It can't wait for the
- * end of its session or dispatcher: see their functions _stop and _destroy.
+ * up meanwhile. It must not wait for a later event of its own session, nor let an exception out. Nor can it wait for
+ * the end of its session or dispatcher (see their functions _stop and _destroy) or for a thread that does: that of the
+ * program's windows, when they are closed, uses _stopAsync, and _destroy after the last event.
  *
  * It may stop or destroy another session, and then waits for that one's handler. So that handler must not wait for it
  * in turn: handlers that end each other's sessions, also by way of a third, use _stopAsync, and leave _destroy to
@@ -1618,14 +1622,17 @@ enum {
     ZRKAPI_LOGGING_TRACE
 };
 
-/* Gets the records of the library's log, on the threads that make them; times are in UTC. It must not call functions of
- * sessions. */
+/* Gets the records of the library's log, on the threads that make them; times are in UTC. It can run under locks of the
+ * library, so it must not call functions of sessions or purge an event queue, nor wait for a thread that may do so,
+ * such as that of the program's windows, or for a lock that such a thread holds. In Python, finalizers can run in it:
+ * they leave such calls to another thread. */
 typedef void (*zrkapi_LogCallback)(uint64_t threadId, int severity, zrkapi_Datetime timestamp, const char* category,
                                    const char* message);
 
 /* Replaces the callback, or removes it for null. It gets records of this severity and of graver ones. From the first
  * call on nothing is printed any more, also once the callback is removed; a log file goes on. On return the one before
- * is no longer running on other threads, so hold no lock that it takes. */
+ * is no longer running on other threads, so hold no lock that it takes. At its exit the process waits a second at most
+ * for a callback to return. Sessions that exist already keep to the level that was wanted when they were made. */
 int zrkapi_Logging_registerCallback(zrkapi_LogCallback callback, int thresholdSeverity);
 
 /* Makes a record of this severity, to see where it goes. */
