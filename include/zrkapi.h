@@ -363,7 +363,8 @@ void zrkapi_SessionOptions_setMaxPendingRequests(zrkapi_SessionOptions* options,
 int zrkapi_SessionOptions_maxPendingRequests(zrkapi_SessionOptions* options);
 
 /* How many events may wait for the program; default 10000. When there are more, subscription data is dropped, and an
- * ADMIN event says how much: "DataLoss". Nothing else is ever dropped. */
+ * ADMIN event says how much: "DataLoss". Nothing else is ever dropped. Events of any size count alike: where ticks are
+ * large, choose fewer. */
 void zrkapi_SessionOptions_setMaxEventQueueSize(zrkapi_SessionOptions* options, size_t size);
 size_t zrkapi_SessionOptions_maxEventQueueSize(zrkapi_SessionOptions* options);
 
@@ -472,11 +473,9 @@ enum {
  *                          TokenGenerationFailure: reason
  *     RESOLUTION_STATUS    ResolutionSuccess: resolvedTopic
  *                          ResolutionFailure: reason
- *     TOPIC_STATUS         TopicCreated, TopicActivated: topic
+ *     TOPIC_STATUS         TopicCreated, TopicSubscribed, TopicActivated: topic
  *                          TopicCreateFailure: topic, reason
- *                          TopicSubscribed: topic, topicWithOptions
- *                          TopicResubscribed: topic, topicWithOptions, reason as text
- *                          TopicRecap: topic, topicWithOptions, isSolicited
+ *                          TopicRecap: topic, isSolicited
  *                          TopicUnsubscribed, TopicDeactivated, TopicDeleted: topic, reason as text
  *     REQUEST              PermissionRequest: topics[], serviceName, uuid, seatType, applicationId, userName, appName,
  *                                             deviceAddress
@@ -625,7 +624,9 @@ int zrkapi_Session_subscribe(zrkapi_Session* session, zrkapi_SubscriptionList* l
 
 /* Changes the subscriptions that have the ids of the list to its strings, without a gap. A SUBSCRIPTION_STATUS event
  * brings "SubscriptionStarted" again, or "SubscriptionFailure" for a change that was refused. The resubscription id
- * comes back in these messages. Until "SubscriptionStreamsActivated", ticks of the former topic can still come. */
+ * comes back in these messages. Until "SubscriptionStreamsActivated", ticks of the former topic can still come. Where
+ * one of the subscriptions has ended, also if its event still waits, all are refused with
+ * ZRKAPI_ERROR_CORRELATION_NOT_FOUND. */
 int zrkapi_Session_resubscribe(zrkapi_Session* session, zrkapi_SubscriptionList* list, const char* label,
                                int labelLength);
 int zrkapi_Session_resubscribeWithId(zrkapi_Session* session, zrkapi_SubscriptionList* list, int resubscriptionId,
@@ -685,7 +686,10 @@ int zrkapi_AbstractSession_cancel(zrkapi_AbstractSession* session, const zrkapi_
 
 /* Makes a service, such as "//zrk/refdata", ready for use. The first form returns when that is done or has failed, the
  * other one at once. For both a SERVICE_STATUS event brings "ServiceOpened" or "ServiceOpenFailure". Later ones bring
- * "ServiceDown" when no connection offers its subscriptions or an operation, and "ServiceUp" when one does again. */
+ * "ServiceDown" when no connection offers its subscriptions or an operation, and "ServiceUp" when one does again.
+ *
+ * To read a schema that has changed, open the service again and resubscribe: until then, what a tick has of a new kind
+ * is null or missing. */
 int zrkapi_AbstractSession_openService(zrkapi_AbstractSession* session, const char* serviceName);
 int zrkapi_Session_openService(zrkapi_Session* session, const char* serviceName);
 int zrkapi_AbstractSession_openServiceAsync(zrkapi_AbstractSession* session, const char* serviceName,
@@ -865,8 +869,8 @@ int zrkapi_Message_fragmentType(zrkapi_Message* message);
 int zrkapi_Message_recapType(zrkapi_Message* message);
 
 /* When the message arrived or the library made it; 1, and the output stays as it was, where that isn't recorded: for
- * subscription data unless the session options ask for it, and for what answers zrkapi_Session_sendRequest or a request
- * template. */
+ * subscription data unless the session options ask for it, and for what answers requests, authorization requests and
+ * request templates. */
 int zrkapi_Message_timeReceived(zrkapi_Message* message, zrkapi_TimePoint* time);
 
 /* Writes the elements like zrkapi_Element_print; for a fragment, after a line that says which one it is. */
@@ -1254,8 +1258,9 @@ int zrkapi_EventFormatter_appendMessageSeq(zrkapi_EventFormatter* formatter, con
                                            zrkapi_Name* typeName, zrkapi_Topic* topic, int sequenceNumber);
 
 /* Appends a message with the whole present state of a topic: for the server that asked for it under the id, or without
- * an id for all. Other subscribers there can get it too. With an id the topic may be null. A long recap can be sent in
- * fragments, with a ZRKAPI_FRAGMENT_ value for each. */
+ * an id for all. Other subscribers there can get it too. With an id the topic may be null. The message's type is that
+ * of the schema's event 9999, or 10000 without an id. The forms named Fragmented take any type, for each part of a long
+ * recap or, with ZRKAPI_FRAGMENT_NONE, for a whole one. */
 int zrkapi_EventFormatter_appendRecapMessage(zrkapi_EventFormatter* formatter, zrkapi_Topic* topic,
                                              const zrkapi_CorrelationId* id);
 int zrkapi_EventFormatter_appendRecapMessageSeq(zrkapi_EventFormatter* formatter, zrkapi_Topic* topic,
@@ -1269,7 +1274,9 @@ int zrkapi_EventFormatter_appendFragmentedRecapMessageSeq(zrkapi_EventFormatter*
 
 /* Starts the one message of an event that answers a request. Its type is the name of the operation, not that of the
  * response. Only a "PermissionRequest" is answered with "PermissionResponse", whose topicPermissions[] have a topic, a
- * result, where 0 grants it, and the reason of a refusal. Whoever asked waits until then. */
+ * result, where 0 grants it, the reason of a refusal, and maybe a subServiceCode, by which the network chooses among
+ * the providers' ranges. Its event is made with the service that was registered, as the request has none. Whoever asked
+ * waits until then. */
 int zrkapi_EventFormatter_appendResponse(zrkapi_EventFormatter* formatter, const char* typeString,
                                          zrkapi_Name* typeName);
 
@@ -1346,7 +1353,9 @@ int zrkapi_ProviderSession_startAsync(zrkapi_ProviderSession* session);
 
 /* Ends all services and connections, and every call of this session that waits. The first form and
  * zrkapi_ProviderSession_destroy first send what has been published, also in the session's own handler, for as long as
- * zrkapi_SessionOptions_setFlushPublishedEventsTimeout allows; the second form may drop it. */
+ * zrkapi_SessionOptions_setFlushPublishedEventsTimeout allows; the second form may drop it. Ticks that another thread
+ * publishes meanwhile or later are lost, though zrkapi_ProviderSession_publish answers 0. First deregister services
+ * that answer requests: what is asked during the stop fails. */
 int zrkapi_ProviderSession_stop(zrkapi_ProviderSession* session);
 int zrkapi_ProviderSession_stopAsync(zrkapi_ProviderSession* session);
 
@@ -1358,10 +1367,11 @@ int zrkapi_ProviderSession_nextEvent(zrkapi_ProviderSession* session, zrkapi_Eve
 /* 0 with an event, which the caller releases; another value when there is none. */
 int zrkapi_ProviderSession_tryNextEvent(zrkapi_ProviderSession* session, zrkapi_Event** event);
 
-/* Offers a service to the network, also on every later connection: "ServiceRegistered" or "ServiceRegisterFailure"
- * follows, which says more than the code of the first form. That has no time-out. Then
- * zrkapi_AbstractSession_getService has the service. A service that this session has opened is refused. The identity
- * and the options may be null. An id that is UNSET is generated in the caller's record. */
+/* Offers a service to the network, also on every later connection; a server that refuses it there is asked again.
+ * "ServiceRegistered" or "ServiceRegisterFailure" follows, which says more than the code of the first form. That has no
+ * time-out. Then zrkapi_AbstractSession_getService has the service. A service that this session has opened is refused;
+ * one that is registered again with other ranges of sub-service codes serves these too. The identity and the options
+ * may be null. An id that is UNSET is generated in the caller's record. */
 int zrkapi_ProviderSession_registerService(zrkapi_ProviderSession* session, const char* serviceName,
                                            zrkapi_Identity* identity, zrkapi_ServiceRegistrationOptions* options);
 int zrkapi_ProviderSession_registerServiceAsync(zrkapi_ProviderSession* session, const char* serviceName,
@@ -1410,9 +1420,10 @@ int zrkapi_ProviderSession_createServiceStatusTopic(zrkapi_ProviderSession* sess
 /* Takes back one creation of each topic. With the last one a TOPIC_STATUS event brings "TopicDeleted", after
  * "TopicDeactivated" if the topic was active. The handles stay the caller's to destroy. Null entries are skipped.
  *
- * An event tells what was: before you delete a topic at "TopicDeactivated", ask zrkapi_Topic_isActive, as the next
- * subscriber may be there already. One who comes between question and deletion gets nothing and isn't told, unless the
- * topic is deleted by zrkapi_ProviderSession_terminateSubscriptionsOnTopics. */
+ * An event tells what was. At "TopicDeactivated", ask zrkapi_Topic_isActive before you delete the topic, as the next
+ * subscriber may be there already; at "TopicCreated" too, as the first may have left before, without a
+ * "TopicDeactivated". One who comes between question and deletion gets nothing and isn't told, unless the topic is
+ * deleted by zrkapi_ProviderSession_terminateSubscriptionsOnTopics. */
 int zrkapi_ProviderSession_deleteTopics(zrkapi_ProviderSession* session, zrkapi_Topic** topics, size_t count);
 
 /* Deletes the topics like zrkapi_ProviderSession_deleteTopics, and ends the subscriptions to those that are deleted by
@@ -1609,9 +1620,9 @@ int zrkapi_Topic_isActive(zrkapi_Topic* topic);
  * The log goes to the standard output, unless the environment variable ZRKAPI_LOGFILE names a file or a callback has
  * been registered.
  *
- * A service whose definition asks for it has a secure log besides: it holds the requests, answers and ticks of that
- * service, but no snapshots, readable for whoever may read the file. It lies in the folder that TEMP or HOME names, or
- * in the current one. */
+ * A service whose definition asks for it has a secure log besides: it holds what the program asks that service for and
+ * gets, but no snapshots and nothing that the program provides, readable for whoever may read the file. It lies in the
+ * folder that TEMP or HOME names, or in the current one. */
 enum {
     ZRKAPI_LOGGING_OFF,
     ZRKAPI_LOGGING_FATAL,
