@@ -1436,6 +1436,10 @@ int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession
  * the keep-alive options say, is lost. The event stays the caller's, and may be published again. Any threads may
  * publish at once. Messages on topics that the session hasn't created are dropped, which is no failure.
  *
+ * Contributions travel in the name of the identity that has registered the service. While no server is connected they
+ * wait, however long, and then all are sent, so that old prices can follow newer ones of another machine. Those that
+ * were on their way may come twice, where their service answers.
+ *
  * Where the answer isn't 0, messages may have left all the same:
  * - ZRKAPI_ERROR_UNKNOWN: a message can't be encoded, as it lacks a required element or has a date that doesn't exist.
  *   All others have left.
@@ -1445,7 +1449,7 @@ int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession
  *   its fragments come in a wrong order. Nothing has left.
  * A recap that hasn't left can be published again under its id. A contribution that can't be encoded is refused as
  * zrkapi_Session_sendRequest does it, one that is too large with ZRKAPI_ERROR_IO_ERROR, and all with
- * ZRKAPI_ERROR_ILLEGAL_STATE once the identity that has registered their service isn't authorized any more. */
+ * ZRKAPI_ERROR_ILLEGAL_STATE once their identity isn't authorized any more. */
 int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event* event);
 
 /* Answers a request that came in a REQUEST event. A partial response, 1, lets more follow; 0 ends the request. Waits
@@ -1454,9 +1458,10 @@ int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event
  * the response lacks a required element or has a value that can't be sent; the request still waits for another. */
 int zrkapi_ProviderSession_sendResponse(zrkapi_ProviderSession* session, zrkapi_Event* event, int isPartialResponse);
 
-/* Waits at most so many milliseconds until the servers' systems have everything published, contributions too; writes 1
- * if they have, else 0. They can take 40 ms to say so. What was waiting on a connection when that ended hasn't arrived,
- * nor have contributions that were waiting when their identity lost its authorization: the next flush answers 0. */
+/* Waits at most so many milliseconds until the servers' systems have all that was published before, contributions too;
+ * writes 1 if they have, else 0. They can take 40 ms to say so. Whatever was lost since the last flush makes this one
+ * write 0 too: ticks that were on their way when their connection ended, or contributions that waited when the session
+ * ended or their identity lost its authorization. */
 int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession* session, int* allFlushed, int timeoutMs);
 
 /* What this session has in common with others, for as long as it lives. */
