@@ -263,15 +263,15 @@ void SessionImpl::stopTimerScheduler() {
 bool SessionImpl::flushPublishedEvents(unsigned timeoutMs) {
     const TimeInterval deadline = qors::SystemTime::nowMonotonicClock() + milliseconds(timeoutMs);
     const int numLossesBefore = d_platformProxy->numLosses();
-    PlatformTransport::Arrival hasLeft, hasArrived;
-    if (d_departureHook) hasLeft = d_departureHook();
+    const PlatformTransport::Arrival hasLeft = d_departureHook();
+    PlatformTransport::Arrival hasArrived;
     const auto isSending = [&] {
-        if (hasLeft && !hasLeft()) {
+        if (!hasLeft()) {
             hasArrived = nullptr;
             return true;
         }
         if (!hasArrived) hasArrived = d_platformProxy->arrivalOfOutput();
-        return !hasArrived();
+        return !hasArrived() || !hasLeft();  // it may have come back meanwhile
     };
     for (milliseconds pause(1); isSending(); pause = std::min(2 * pause, milliseconds(8))) {
         const TimeInterval now = qors::SystemTime::nowMonotonicClock();
@@ -295,7 +295,7 @@ void SessionImpl::terminate() {
         d_eventManager->enqueueFinalEvent(std::move(event));
     }
     if (!isUnexpected) return;
-    d_numDiscards += d_departureHook && !d_departureHook()();
+    d_numDiscards += !d_departureHook()();
     // Not here: the parts are waiting for this report to return.
     const auto stopLater = [this] { d_parts.stop(true); };
     d_stopTimer = d_timerScheduler->scheduleEvent({}, stopLater, reinterpret_cast<uintptr_t>(this));

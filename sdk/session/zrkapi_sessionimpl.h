@@ -42,7 +42,7 @@ public:
         SessionParts::Hooks hooks = {};
         // For what is published but doesn't go straight to the connections: the function that it gives tells whether
         // they have all that was accepted by now. What comes back from a lost connection has to leave again.
-        std::function<PlatformTransport::Arrival()> departureHook = nullptr;
+        std::function<PlatformTransport::Arrival()> departureHook = [] { return [] { return true; }; };
         std::shared_ptr<qenmt::TimerEventScheduler> timerScheduler = nullptr;  // its owner starts and stops it
     };
 

@@ -58,8 +58,8 @@ public:
     // Waits while too much output is waiting.
     virtual void flush() {}
 
-    // Tells whether all that has been sent by now has arrived, or never will, as its connection has ended. To be asked
-    // while the transport lives.
+    // Tells whether all that has been sent by now has arrived, or never will, as its connection has ended and has told
+    // so. To be asked while the transport lives.
     using Arrival = std::function<bool()>;
     virtual Arrival arrivalOfOutput() {
         return [] { return true; };

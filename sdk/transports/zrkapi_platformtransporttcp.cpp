@@ -271,8 +271,11 @@ void PlatformTransportTcp::onSessionDown(const Attempt& attempt) {
     d_session = nullptr;
     setState(STOPPED);
     const std::deque<PendingMessage> lost = std::exchange(d_pending, {});
+    d_isTellingEnd = true;
     guard.unlock();
     attempt.eventCallback(TERMINATED, 0);
+    guard.lock();
+    d_isTellingEnd = false;
 }
 
 void PlatformTransportTcp::onFailed(Attempt& attempt, int reason) {
@@ -355,7 +358,7 @@ PlatformTransport::Arrival PlatformTransportTcp::arrivalOfOutput() {
     if (d_session && d_pending.empty()) end = d_session->outputEnd(Loss::HARMLESS);
     return [this, handle = d_handle, numKept = d_numKept, end]() mutable {
         LockGuard guard(d_mutex);
-        if (!d_session || d_handle != handle) return true;
+        if (!d_session || d_handle != handle) return !d_isTellingEnd;
         if (!end && d_numKept - std::ssize(d_pending) >= numKept) end = d_session->outputEnd(Loss::HARMLESS);
         return end && d_session->hasArrived(&*end);
     };

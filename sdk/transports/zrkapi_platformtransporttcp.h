@@ -117,6 +117,7 @@ private:
     std::string d_peer GUARDED_BY(d_mutex);                // the address that the last attempt has found
     CancelFunction d_cancel GUARDED_BY(d_mutex);           // of the attempt
     int d_handle GUARDED_BY(d_mutex) = 0;                  // of the session
+    bool d_isTellingEnd GUARDED_BY(d_mutex) = false;       // senders don't know yet what they have to send again
     std::thread::id d_thread GUARDED_BY(d_mutex);          // of the connection
     apism::SessionInfo d_sessionInfo GUARDED_BY(d_mutex);  // also when the connection has ended
     std::deque<PendingMessage> d_pending GUARDED_BY(d_mutex);
