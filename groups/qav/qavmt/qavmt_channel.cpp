@@ -312,10 +312,10 @@ bool Channel::isSent(Place* place) const {
     return locate(place);
 }
 
-// The bytes behind the place are as many for the socket, or a few more where it encrypts them.
+// The last bytes before the place may share a record with some behind it: then they need these, too.
 bool Channel::locate(Place* place) const {
     if (!place->socketEnd && d_numBytesWritten >= place->end) {
-        place->socketEnd = d_numBytesSent - (d_numBytesWritten - place->end);
+        place->socketEnd = d_numBytesSent - (d_socket->hasOwnBuffer() ? 0 : d_numBytesWritten - place->end);
     }
     return place->socketEnd.has_value();
 }

@@ -422,6 +422,35 @@ TEST_F(ChannelPools, tellWhatOfTheirOutputHasArrived) {
     while (!channel.hasArrived(&end) || !hasArrived(Loss::FINAL)) std::this_thread::yield();
 }
 
+// A peer can't decrypt the beginning of a record.
+TEST_F(ChannelPools, countEncryptedOutputAsArrivedOnlyWithWhatLeftTogetherWithIt) {
+    for (const bool isEncrypted : {false, true}) {
+        Peer peer;
+        const int handle = peer.connect();
+        const auto adapter = import(isEncrypted ? std::make_unique<BufferingSocket>(handle, "")
+                                                : std::make_unique<qavso::InetStreamSocket>(handle),
+                                    false, true);
+        const Channel& channel = adapter->channel();
+        Latch isWritten(1);
+        adapter->channel().execute([&] { isWritten.wait(); });
+        EXPECT_EQ(adapter->write(blobOf("x"), INT_MAX), 0);
+        Channel::Place end = channel.outputEnd(Loss::UNNOTICED);
+        EXPECT_EQ(adapter->write(qenbb::BlobUtil::copyOf(std::string(1'000'000, 'y')), INT_MAX), 0);
+        isWritten.arrive();
+
+        const auto numArrived = [&] {  // the peer's system takes a part
+            const int64_t numSent = channel.socket().numBytesSent();
+            int numUnacknowledged = 0;
+            EXPECT_EQ(SocketImpUtil::getNumBytesUnacknowledged(&numUnacknowledged, handle), 0);
+            return numSent - numUnacknowledged;
+        };
+        while (!channel.isSent(&end) || numArrived() < 1) std::this_thread::yield();
+        EXPECT_EQ(channel.hasArrived(&end), !isEncrypted);
+        EXPECT_EQ(peer.receive(1'000'001).size(), 1'000'001u);
+        while (!channel.hasArrived(&end)) std::this_thread::yield();
+    }
+}
+
 // Whether an allocation of the call has failed, which may have been the first, the second, and so on.
 template <class Call>
 bool failsAt(int number, const Call& call) {

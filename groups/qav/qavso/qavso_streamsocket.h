@@ -29,7 +29,7 @@ public:
     // Since the socket was made, as the system has taken them: with all that something like TLS adds.
     virtual int64_t numBytesSent() const = 0;
 
-    // Whether bytes may wait inside the socket, so that the descriptor doesn't tell when there is something to read.
+    // Whether it carries whole records, as TLS does: some bytes wait inside it, of which the descriptor doesn't tell.
     virtual bool hasOwnBuffer() const { return false; }
     // Whether the write that would block waits for bytes of the peer, and not for room.
     virtual bool writesAfterReading() const { return false; }
