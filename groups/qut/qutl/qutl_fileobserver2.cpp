@@ -271,6 +271,7 @@ int FileObserver2::open() {
 void FileObserver2::followFile() {
     if (!d_isRegularFile) return;
     if (FilesystemUtil::isAt(d_descriptor, d_fileName.c_str(), true)) {
+        d_isAway = false;
         d_size = FilesystemUtil::getFileSize(d_descriptor);
     } else if (open() == 0) {
         d_openTime = qent::CurrentTimeSource::nowAsDatetimeUtc();
@@ -291,7 +292,7 @@ void FileObserver2::write(const std::string& line) {
 }
 
 bool FileObserver2::isRotationDue(const Record& record) const {
-    if (!d_isRegularFile) return false;
+    if (!d_isRegularFile || d_isAway) return false;
     if (d_rotationSize != 0 && d_size > d_sizeNotRotated + int64_t{d_rotationSize} * 1024) return true;
     return d_rotationInterval.totalSeconds() >= 1 && record.datetime() >= d_nextRotationTime;
 }

@@ -80,7 +80,7 @@ private:
     std::string d_fileNamePattern GUARDED_BY(d_mutex);
     std::string d_folder GUARDED_BY(d_mutex);  // the process's at the start, as daemons change it; for relative names
     std::string d_fileName GUARDED_BY(d_mutex);
-    bool d_isAway GUARDED_BY(d_mutex) = false;                // from that name, where none can be opened: reported once
+    bool d_isAway GUARDED_BY(d_mutex) = false;                // from that name, where no other can be opened now
     std::chrono::sys_seconds d_lastLook GUARDED_BY(d_mutex);  // whether it is still there
     qent::Datetime d_openTime GUARDED_BY(d_mutex);            // UTC, as are all without another word
     RecordStringFormatter d_formatter GUARDED_BY(d_mutex);

@@ -242,6 +242,24 @@ TEST_F(FileObserverTest, goesOnAtItsNameOnceOthersHaveMovedItsFile) {
     EXPECT_THAT(files(), ElementsAre("app.log", "link", "old"));
 }
 
+TEST_F(FileObserverTest, rotatesNoFileThatItCannotReplaceAtItsName) {
+    fs::create_directory(directory / "logs");
+    FileObserver2 file;
+    file.setFormat("%m");
+    file.rotateOnSize(1);
+    ASSERT_EQ(file.enableFileLogging(path("logs/log")), 0);
+    fs::rename(directory / "logs", directory / "away");
+    file.publish(makeRecord(std::string(2000, 'a')), {});
+    file.publish(makeRecord("b"), {});
+    EXPECT_THAT(contents("away/log"), EndsWith("ab"));
+
+    fs::rename(directory / "away", directory / "logs");
+    setTime({2024, 1, 5, 8, 31});
+    file.publish(makeRecord("c"), {});
+    EXPECT_THAT(contents("logs/log.20240105_083000"), EndsWith("ab"));
+    EXPECT_EQ(contents("logs/log"), "c");
+}
+
 TEST_F(FileObserverTest, reportsWhyAFileCannotBeOpened) {
     FileObserver2 file;
     testing::internal::CaptureStderr();
