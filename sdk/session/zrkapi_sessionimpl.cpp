@@ -283,6 +283,7 @@ bool SessionImpl::flushPublishedEvents(unsigned timeoutMs) {
 }
 
 void SessionImpl::terminate() {
+    const bool isAllSent = d_departureHook()();  // whoever learns of the end may stop the session, which drops the rest
     bool isUnexpected = false;
     {
         LockGuard guard(d_mutex);
@@ -291,11 +292,11 @@ void SessionImpl::terminate() {
         ZRK_LOG_TO(d_category, INFO) << "Session terminated, last connection dropped";
         Ref<EventImpl> event = d_statusEvents.sessionTerminated();
         isUnexpected = d_state == STARTED;
+        d_numDiscards += isUnexpected && !isAllSent;
         d_state = STOPPED;
         d_eventManager->enqueueFinalEvent(std::move(event));
     }
     if (!isUnexpected) return;
-    d_numDiscards += !d_departureHook()();
     // Not here: the parts are waiting for this report to return.
     const auto stopLater = [this] { d_parts.stop(true); };
     d_stopTimer = d_timerScheduler->scheduleEvent({}, stopLater, reinterpret_cast<uintptr_t>(this));

@@ -242,6 +242,18 @@ TEST(SessionImpl, alsoFlushesWhatComesBackFromALostConnection) {
     EXPECT_TRUE(session->flushPublishedEvents(30'000));
 }
 
+TEST(SessionImpl, knowsWhatItsEndLeavesUnsentBeforeThatIsTold) {
+    const auto network = std::make_shared<TestNetwork>("C");
+    SessionImpl::Settings settings{{}, network};
+    Ref<SessionImpl> session;
+    settings.departureHook = [&] { return [&] { return session->state() != SessionImpl::STARTED; }; };
+    session = make<SessionImpl>(settings);
+    ASSERT_EQ(session->start(false), 0);
+    network->lose();
+    network->settle();
+    EXPECT_EQ(session->numDiscards(), 1);
+}
+
 TEST(SessionImpl, warnsWhenAProviderDiscardsWhatItHasPublished) {
     static std::atomic<int> numWarnings;
     const auto count = [](uint64_t, int, zrkapi_Datetime, const char*, const char* text) {
