@@ -15,7 +15,7 @@ int ConnectionRequestLimit::sendRequest(int requestId, const apimsg::MessageProl
     ZRK_LOG(TRACE) << "Adding request to pending list. Request id = " << requestId
                    << " Request type = " << header.messageType();
     std::list<Waiting> last;
-    last.push_back({requestId, header, payload});
+    last.push_back({++d_lastNumber, requestId, header, payload});
     d_places[requestId] = last.begin();
     d_waiting.splice(d_waiting.end(), last);
     return 0;

@@ -28,12 +28,16 @@ public:
     // Writes what there is room for. Returns the requests that the transport has refused. Once it isn't connected any
     // more, the others wait for clear(): they end with the connection.
     [[nodiscard]] std::vector<int> sendWaiting();
-    bool hasWaiting() const { return !d_waiting.empty(); }
+
+    // Of those that have had to wait, numbered from 1.
+    uint64_t lastNumber() const { return d_lastNumber; }
+    bool isWaitingUpTo(uint64_t number) const { return !d_waiting.empty() && d_waiting.front().number <= number; }
 
     void clear();
 
 private:
     struct Waiting {
+        uint64_t number;
         int requestId;
         apimsg::MessageProlog header;
         qenbb::Blob payload;
@@ -46,6 +50,7 @@ private:
     const int d_limit;
     int d_numOutstanding = 0;
     bool d_isLost = false;  // and its end is about to be told
+    uint64_t d_lastNumber = 0;
     std::list<Waiting> d_waiting;
     std::unordered_map<int, std::list<Waiting>::iterator> d_places;  // in that list, by request id
 };

@@ -150,9 +150,12 @@ void PlatformConnection::stop(bool isAsync) {
     while (!isAsync && (d_numReports > 0 || (d_state != STOPPED && d_state != FAILED))) d_changed.wait(d_mutex);
 }
 
-bool PlatformConnection::hasWaitingRequests() const {
+PlatformTransport::Arrival PlatformConnection::departureOfRequests() const {
     LockGuard guard(d_mutex);
-    return d_limit.hasWaiting();
+    return [this, last = d_limit.lastNumber()] {
+        LockGuard guard(d_mutex);
+        return !d_limit.isWaitingUpTo(last);
+    };
 }
 
 bool PlatformConnection::isStarted() const {

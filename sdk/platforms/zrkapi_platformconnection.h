@@ -43,7 +43,7 @@ public:
     [[nodiscard]] int start(PlatformProxy::EventCallback eventCallback, const qors::TimeInterval& connectTimeout);
     void stop(bool isAsync);
     bool isStarted() const;
-    bool hasWaitingRequests() const;
+    PlatformTransport::Arrival departureOfRequests() const;
 
     // Of the last start; NO_CONNECTION before the first one.
     ConnectionContext connectionContext() const {

@@ -151,12 +151,14 @@ TEST(PlatformConnection, sendsRequestsInTheirOrderWithinTheLimit) {
     std::vector<int> ids;
     for (const char* name : {"A", "B", "C"}) ids.push_back(connection.send(name));
     EXPECT_THAT(connection.takeSent(ids), ElementsAre("REQUEST A"));
+    const PlatformTransport::Arrival haveLeft = connection.d_connection.departureOfRequests();
+    ids.push_back(connection.send("D"));
     connection.answer(ids[0]);
     EXPECT_THAT(connection.takeSent(ids), ElementsAre("REQUEST B"));
-    EXPECT_TRUE(connection.d_connection.hasWaitingRequests());
+    EXPECT_FALSE(haveLeft());
     connection.answer(ids[1]);
     EXPECT_THAT(connection.takeSent(ids), ElementsAre("REQUEST C"));
-    EXPECT_FALSE(connection.d_connection.hasWaitingRequests());
+    EXPECT_TRUE(haveLeft()) << "though another one waits";
 }
 
 TEST(PlatformConnection, givesNoLateAnswerOfACancelledRequestToALaterOne) {
@@ -275,7 +277,7 @@ TEST(PlatformConnection, triesNoFurtherWaitingRequestOnceTheTransportIsNotConnec
     connection.d_transport->sendResult = 0;
     connection.answer(ids[1]);
     EXPECT_THAT(connection.takeSent(ids), IsEmpty());
-    EXPECT_TRUE(connection.d_connection.hasWaitingRequests());
+    EXPECT_FALSE(connection.d_connection.departureOfRequests()());
     connection.d_transport->report(PlatformTransport::TERMINATED);
     EXPECT_THAT(connection.takeLog(),
                 ElementsAre("A FINAL_RESPONSE", "B FINAL_RESPONSE", "C IO_ERROR", "D IO_ERROR", "TERMINATED 0"));

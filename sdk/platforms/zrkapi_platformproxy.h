@@ -94,7 +94,9 @@ public:
 
     virtual bool isConnected(const ConnectionContext& context) const = 0;
     virtual int numConnectedPlatforms(int* numPlatforms) const = 0;
-    virtual bool hasWaitingRequests() const = 0;  // for a place among a connection's pending ones
+
+    // Tells whether none waits any more of the requests that wait by now for a place among a connection's pending ones.
+    virtual PlatformTransport::Arrival departureOfRequests() const = 0;
 
     // As those of the transports, for all of them. Requests are sent again, or whoever has sent them hears of their
     // end.

@@ -229,17 +229,22 @@ int PlatformProxyImpl::numConnectedPlatforms(int* numPlatforms) const {
     return int(std::count_if(all.begin(), all.end(), [](const auto* connection) { return connection->isStarted(); }));
 }
 
-bool PlatformProxyImpl::hasWaitingRequests() const {
-    return std::ranges::any_of(connections(), &PlatformConnection::hasWaitingRequests);
-}
-
-PlatformTransport::Arrival PlatformProxyImpl::arrivalOfOutput() const {
+template <class MakeArrival>
+PlatformTransport::Arrival PlatformProxyImpl::allOf(MakeArrival makeArrival) const {
     std::vector<PlatformTransport::Arrival> open;
-    for (PlatformConnection* connection : connections()) open.push_back(connection->transport().arrivalOfOutput());
+    for (const PlatformConnection* connection : connections()) open.push_back(makeArrival(*connection));
     return [open = std::move(open)]() mutable {
         std::erase_if(open, [](const auto& hasArrived) { return hasArrived(); });
         return open.empty();
     };
+}
+
+PlatformTransport::Arrival PlatformProxyImpl::departureOfRequests() const {
+    return allOf([](const PlatformConnection& connection) { return connection.departureOfRequests(); });
+}
+
+PlatformTransport::Arrival PlatformProxyImpl::arrivalOfOutput() const {
+    return allOf([](const PlatformConnection& connection) { return connection.transport().arrivalOfOutput(); });
 }
 
 int PlatformProxyImpl::numLosses() const {

@@ -39,7 +39,7 @@ public:
 
     bool isConnected(const ConnectionContext& context) const override;
     int numConnectedPlatforms(int* numPlatforms) const override;
-    bool hasWaitingRequests() const override;
+    PlatformTransport::Arrival departureOfRequests() const override;
     PlatformTransport::Arrival arrivalOfOutput() const override;
     int numLosses() const override;
 
@@ -61,6 +61,10 @@ private:
     // What the operation answers on that connection.
     template <class Operation>
     int callConnection(const char* operationName, const ConnectionContext& context, Operation operation);
+
+    // Of what the function makes for each connection.
+    template <class MakeArrival>
+    PlatformTransport::Arrival allOf(MakeArrival makeArrival) const;
 
     const int d_sessionId;
     const int d_maxPendingRequests;

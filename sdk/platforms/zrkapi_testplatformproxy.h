@@ -145,7 +145,7 @@ private:
     int numConnectedPlatforms(int*) const override { return 0; }
     PlatformTransport::Arrival arrivalOfOutput() const override { return nullptr; }
     int numLosses() const override { return 0; }
-    bool hasWaitingRequests() const override { return false; }
+    PlatformTransport::Arrival departureOfRequests() const override { return nullptr; }
     std::optional<EncryptionInfo> getSessionInfo(const ConnectionContext&) const override { return std::nullopt; }
 
     int refusal(const ConnectionContext& context) const {

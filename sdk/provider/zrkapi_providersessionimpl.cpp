@@ -79,11 +79,13 @@ SessionImpl::Settings ProviderSessionImpl::makeInnerSettings(SessionImpl::Settin
 // Asks in the order in which a contribution passes them, so that none slips between two questions. From a lost
 // connection it comes back to the request provider.
 PlatformTransport::Arrival ProviderSessionImpl::departureOfContributions() const {
-    return [this, last = d_contributor.numAccepted(), hasLeft = false]() mutable {
+    return [this, last = d_contributor.numAccepted(), havePlaces = PlatformTransport::Arrival()]() mutable {
         if (d_contributor.numPassedOn() < last || d_context.requestProvider->hasWaitingContributions()) {
-            return hasLeft = false;
+            havePlaces = nullptr;
+            return false;
         }
-        return hasLeft = hasLeft || !d_context.platformProxy->hasWaitingRequests();
+        if (!havePlaces) havePlaces = d_context.platformProxy->departureOfRequests();
+        return havePlaces();
     };
 }
 
