@@ -79,8 +79,10 @@ SessionImpl::Settings ProviderSessionImpl::makeInnerSettings(SessionImpl::Settin
 // Asks in the order in which a contribution passes them, so that none slips between two questions. From a lost
 // connection it comes back to the request provider.
 PlatformTransport::Arrival ProviderSessionImpl::departureOfContributions() const {
-    return [this, last = d_contributor.numAccepted(), havePlaces = PlatformTransport::Arrival()]() mutable {
-        if (d_contributor.numPassedOn() < last || d_context.requestProvider->hasWaitingContributions()) {
+    return [this, last = d_contributor.numAccepted(),
+            haveConnections = d_context.requestProvider->departureOfContributions(),
+            havePlaces = PlatformTransport::Arrival()]() mutable {
+        if (d_contributor.numPassedOn() < last || !haveConnections()) {
             havePlaces = nullptr;
             return false;
         }

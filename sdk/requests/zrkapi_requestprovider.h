@@ -12,6 +12,7 @@
 #include "qors_timeinterval.h"
 #include "zrkapi_connectioncontext.h"
 #include "zrkapi_correlationid.h"
+#include "zrkapi_platformtransport.h"
 #include "zrkapi_requestresult.h"
 #include "zrkapi_userhandleimpl.h"
 
@@ -64,8 +65,9 @@ public:
     // That of the code's oldest request, which may have none; nothing without a request.
     virtual std::optional<Ref<UserHandleImpl>> identityForServiceCode(unsigned serviceCode) const = 0;
 
-    virtual bool hasWaitingContributions() const = 0;  // for a connection
-    virtual int numLostContributions() const = 0;      // that have ended before they were sent, but for a stop
+    // Tells whether no contribution waits for a connection, nor has come back from a lost one since it was last asked.
+    virtual PlatformTransport::Arrival departureOfContributions() const = 0;
+    virtual int numLostContributions() const = 0;  // that have ended before they were sent, but for a stop
 
     // These two end requests, with AUTH_FAILURE and IO_ERROR, and call their callbacks: the caller holds no lock that
     // these take. The first spares those that outlive the authorization. stop returns when no callback runs on another

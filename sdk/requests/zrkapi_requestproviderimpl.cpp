@@ -140,9 +140,12 @@ RequestProviderImpl::Requests::node_type RequestProviderImpl::remove(const Reque
     return d_requests.extract(entry);
 }
 
-bool RequestProviderImpl::hasWaitingContributions() const {
+PlatformTransport::Arrival RequestProviderImpl::departureOfContributions() const {
     LockGuard guard(d_mutex);
-    return d_numWaiting > 0;
+    return [this, numReturned = d_numReturned]() mutable {
+        LockGuard guard(d_mutex);
+        return std::exchange(numReturned, d_numReturned) == d_numReturned && d_numWaiting == 0;
+    };
 }
 
 size_t RequestProviderImpl::numRequests() const {
@@ -235,7 +238,10 @@ void RequestProviderImpl::start(const RequestPtr& request, std::span<const Reque
 }
 
 void RequestProviderImpl::setState(const Request& request, Part* part, PartState state) {
-    if (request.isContribution) d_numWaiting += (state == Part::WAITING) - (part->state == Part::WAITING);
+    if (request.isContribution) {
+        d_numWaiting += (state == Part::WAITING) - (part->state == Part::WAITING);
+        d_numReturned += state == Part::WAITING && part->state == Part::SENT;
+    }
     part->state = state;
 }
 

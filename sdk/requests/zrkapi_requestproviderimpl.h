@@ -22,7 +22,7 @@ public:
     void cancelRequest(const OwnedCorrelationId& id) override;
     void failover(const std::set<unsigned>& serviceCodes) override;
     std::optional<Ref<UserHandleImpl>> identityForServiceCode(unsigned serviceCode) const override;
-    bool hasWaitingContributions() const override;
+    PlatformTransport::Arrival departureOfContributions() const override;
     int numLostContributions() const override { return d_numLostContributions; }
     void cancelRequestsForIdentity(const UserHandleImpl& identity) override;
     void stop() override;
@@ -90,7 +90,8 @@ private:
     qormt::Condition d_progress;          // of a stop
     std::atomic<State> d_state{RUNNING};  // changes under the mutex
     uint64_t d_numSent GUARDED_BY(d_mutex) = 0;
-    size_t d_numWaiting GUARDED_BY(d_mutex) = 0;  // parts of contributions
+    size_t d_numWaiting GUARDED_BY(d_mutex) = 0;     // parts of contributions
+    uint64_t d_numReturned GUARDED_BY(d_mutex) = 0;  // such parts, from lost connections
     std::atomic<int> d_numLostContributions{0};
     bool d_isLosingContributions GUARDED_BY(d_mutex) = false;  // the log says so, and none has been sent since
     std::atomic<int> d_numCalls{0};                            // of callbacks, that run now; grows under the mutex

@@ -204,25 +204,30 @@ TEST_F(Provider, letsNoContributionOvertakeThoseThatWaitForAConnection) {
     moveCode(CODE, a);
     moveCode(OTHER_CODE, b);
     contribute("1", CODE);
-    EXPECT_FALSE(provider->hasWaitingContributions());
+    const PlatformTransport::Arrival haveLeft = provider->departureOfContributions();
+    EXPECT_TRUE(haveLeft());
     proxy.lose(a);
-    EXPECT_TRUE(provider->hasWaitingContributions());
+    EXPECT_FALSE(haveLeft());
     context.serviceConnectionView->setServiceCodeConnection(b, CODE);
     contribute("2", CODE);
     contribute("3", OTHER_CODE);
     ASSERT_EQ(proxy.numSent(), 1u);
 
     provider->failover({CODE});
-    EXPECT_FALSE(provider->hasWaitingContributions());
+    EXPECT_TRUE(haveLeft());
     contribute("4", CODE);
     std::string payloads;
     for (size_t i = 1; i < proxy.numSent(); ++i) payloads += bytesOf(proxy.sent(i).payload);
     EXPECT_EQ(payloads, "1234");
 
     proxy.lose(b);
-    EXPECT_TRUE(provider->hasWaitingContributions());
+    const ConnectionContext next = proxy.connect(1);
+    moveCode(CODE, next);
+    moveCode(OTHER_CODE, next);
+    EXPECT_FALSE(haveLeft()) << "without a question in between";
+    EXPECT_TRUE(haveLeft());
     provider->stop();
-    EXPECT_FALSE(provider->hasWaitingContributions());
+    EXPECT_TRUE(haveLeft());
 }
 
 TEST_F(Provider, forgetsAContributionThatNobodyAnswersOnceItIsSent) {
@@ -232,7 +237,7 @@ TEST_F(Provider, forgetsAContributionThatNobodyAnswersOnceItIsSent) {
     moveCode(CODE, a);
     send(unanswered, partsOf({"c"}));
     EXPECT_EQ(provider->numRequests(), 0u);
-    EXPECT_FALSE(provider->hasWaitingContributions());
+    EXPECT_TRUE(provider->departureOfContributions()());
     proxy.lose(a);
     moveCode(CODE, b);
     EXPECT_EQ(proxy.numSent(), 3u);

@@ -81,7 +81,7 @@ public:
         }
         return std::nullopt;
     }
-    bool hasWaitingContributions() const override { return false; }
+    PlatformTransport::Arrival departureOfContributions() const override { return nullptr; }
     int numLostContributions() const override { return 0; }
     void cancelRequestsForIdentity(const UserHandleImpl& identity) override {
         for (const size_t number : open()) {

@@ -266,12 +266,13 @@ bool SessionImpl::flushPublishedEvents(unsigned timeoutMs) {
     const PlatformTransport::Arrival hasLeft = d_departureHook();
     PlatformTransport::Arrival hasArrived;
     const auto isSending = [&] {
-        if (!hasLeft()) {
-            hasArrived = nullptr;
-            return true;
+        if (hasLeft()) {
+            if (!hasArrived) hasArrived = d_platformProxy->arrivalOfOutput();
+            if (!hasArrived()) return true;
+            if (hasLeft()) return false;  // else it has come back meanwhile
         }
-        if (!hasArrived) hasArrived = d_platformProxy->arrivalOfOutput();
-        return !hasArrived() || !hasLeft();  // it may have come back meanwhile
+        hasArrived = nullptr;
+        return true;
     };
     for (milliseconds pause(1); isSending(); pause = std::min(2 * pause, milliseconds(8))) {
         const TimeInterval now = qors::SystemTime::nowMonotonicClock();

@@ -230,16 +230,20 @@ TEST(SessionImpl, waitsForItsOutputButNotForEver) {
 TEST(SessionImpl, alsoFlushesWhatComesBackFromALostConnection) {
     const auto network = std::make_shared<TestNetwork>("C");
     SessionImpl::Settings settings{{}, network};
+    bool stays = false;
     settings.departureHook = [&] {
         return [&, number = 0]() mutable {
             ++number;
-            network->holdBack(number == 1);
+            network->holdBack(stays ? number > 2 : number == 1);
             return number != 2;
         };
     };
     const Ref<SessionImpl> session = make<SessionImpl>(settings);
     ASSERT_EQ(session->start(false), 0);
     EXPECT_TRUE(session->flushPublishedEvents(30'000));
+    stays = true;
+    EXPECT_FALSE(session->flushPublishedEvents(30));
+    stays = false;
 }
 
 TEST(SessionImpl, knowsWhatItsEndLeavesUnsentBeforeThatIsTold) {
