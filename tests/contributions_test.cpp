@@ -1,5 +1,4 @@
 // Contributions, from a provider's calls to the service that takes them.
-#include "apips_permsvc.h"
 #include "kit_all.h"
 #include "network_authorization.h"
 #include "network_contributions.h"
@@ -14,12 +13,6 @@ const std::string TOPIC = Contributions::NAME + std::string("/a");
 
 struct Contributing : testing::Test {
     Contributing() {
-        server.serve(Authorization::permissionRequests(), [](const Packet& packet) {
-            apips_permsvc::Response response;
-            response.make<apips_permsvc::Response::permissionResponse>().permissions.emplace_back().publishServices = {
-                Contributions::QUOTE_CODE, Contributions::HINT_CODE};
-            packet.answer(MessageType::RESPONSE, response);
-        });
         zrkapi_SessionOptions_setMaxPendingRequests(options, 2);
         zrkapi_SessionOptions_setFlushPublishedEventsTimeout(options, 30'000);
         zrkapi_SessionOptions_setAutoRestartOnDisconnection(options, 1);

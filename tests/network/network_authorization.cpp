@@ -7,6 +7,7 @@
 #include "apimsg_partlist.h"
 #include "apips_permsvc.h"
 #include "apitkns_messages.h"
+#include "network_contributions.h"
 #include "network_metadata.h"
 #include "qenbb_pooledblobbufferfactory.h"
 
@@ -15,6 +16,7 @@ namespace {
 
 enum EventId { REVOKED = 1, ENTITLEMENT_CHANGED };
 constexpr int NOT_KNOWN = 101;
+const std::vector<int> SERVICE_CODES = {Contributions::QUOTE_CODE, Contributions::HINT_CODE};  // of every user
 
 // The types of apiauth.xml.
 
@@ -200,6 +202,7 @@ void Authorization::authorize(const Packet& packet) {
     const std::string key = makeToken(*user);
     apimsg::AuthorizationResponsePrivileges privileges;
     privileges.eids = user->entitlementIds;
+    privileges.consumesvcs = SERVICE_CODES;
     const apimsg::AuthorizationResponseControl control{0, 1, std::vector(key.begin(), key.end()), {}, {}};
     packet.peer.send(header, partsOf({control, privileges, response}));
 }
@@ -216,8 +219,9 @@ void Authorization::tellPermissions(const Packet& packet) const {
     using namespace apips_permsvc;
     Response response;
     if (const Grant* const grant = findGrant(packet)) {
-        response.make<Response::permissionResponse>().permissions.emplace_back().consumeEids =
-            grant->user->entitlementIds;
+        UserPermissions& permissions = response.make<Response::permissionResponse>().permissions.emplace_back();
+        permissions.consumeEids = grant->user->entitlementIds;
+        permissions.publishServices = SERVICE_CODES;
     } else {
         response.make<Response::errorInfo>({NOT_KNOWN, "Not authorized here", "NO_AUTH", "N/A", "permissions"});
     }
@@ -243,6 +247,7 @@ void Authorization::entitle(const std::string& name, std::vector<int> entitlemen
         auto& change = update.data.make<apimsg::AuthorizationUpdateInfo::eidChanged>();
         change.removeall = true;
         change.neweids = entitlementIds;
+        change.consumesvcs = SERVICE_CODES;
         for (const Grant& grant : d_grants) {
             if (grant.user == user) sendUpdate(grant.request, update, EntitlementChange{entitlementIds});
         }

@@ -5,6 +5,8 @@
 //     bob    1002   entitlement 100
 //     desk   an application, 7: entitlements 100 to 102
 //
+// All may contribute to "//zrk/contrib".
+//
 // To make one of these services keep silent, time out or answer with a wrong type or with junk, on any or on one
 // connection, step in front of it with Server::serve() and one of the filters here.
 #pragma once

@@ -169,7 +169,9 @@ zrkapi_Service* Client::findService(const char* name) const {
     return service;
 }
 
-zrkapi_Identity* Client::anyIdentity() const { return oneIn(5) ? d_identities[below(2)].get() : nullptr; }
+zrkapi_Identity* Client::anyIdentity() const { return d_identities[below(d_identities.size())].get(); }
+
+zrkapi_Identity* Client::anyOrNoIdentity() const { return oneIn(5) ? anyIdentity() : nullptr; }
 
 std::unique_lock<std::mutex> Client::turnToWait() {
     return oneIn(4) ? std::unique_lock(d_waitingMutex, std::try_to_lock) : std::unique_lock<std::mutex>();

@@ -69,7 +69,10 @@ protected:
     virtual void onCancelled(const Ticket&) {}
 
     zrkapi_Service* findService(const char* name) const;  // null where it isn't open
-    zrkapi_Identity* anyIdentity() const;                 // mostly none
+    zrkapi_Identity* anyIdentity() const;
+    zrkapi_Identity* anyOrNoIdentity() const;  // mostly none
+
+    void authorize(int identityNumber, const std::string& user);  // or opens the service for that
 
     // Now and then, and one thread at a time, so that most go on while the network is away: whoever gets the lock makes
     // a call that waits for its outcome.
@@ -93,7 +96,6 @@ private:
     void end();
     void open();
     void generateToken();
-    void authorize(int identityNumber, const std::string& user);
     void cancel();
     void purge();
 

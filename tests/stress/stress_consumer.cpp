@@ -60,7 +60,7 @@ void Consumer::request(const Ticket* predecessor) {
     const kit::Request request =
         isForProvider ? kit::Request(service, "History").set("symbol", "ALDR")
                       : kit::Request(service, "Echo").set("text", "?").set("numPartials", std::to_string(below(3)));
-    zrkapi_Identity* const identity = anyIdentity();
+    zrkapi_Identity* const identity = anyOrNoIdentity();
     const std::string what = std::string("ask ") + name + (identity ? " with an identity" : "");
     beginWithAnyQueue(d_ledger.enter(REQUEST, what, 0, predecessor), [&](kit::Id* id, zrkapi_EventQueue* queue) {
         return WATCHED(zrkapi_Session_sendRequest(d_session, request, id, identity, queue, nullptr, 0));
@@ -70,7 +70,7 @@ void Consumer::request(const Ticket* predecessor) {
 void Consumer::subscribe(const Ticket* predecessor) {
     std::vector<int> topics(anyOf({1, 1, 3}));
     for (int& topic : topics) topic = below(anyOf({2 * NUM_PROVIDED_TOPICS, 1000}));
-    subscribeTo(topics, anyIdentity(), predecessor);
+    subscribeTo(topics, anyOrNoIdentity(), predecessor);
 }
 
 // The predecessor's id becomes that of the first topic.
@@ -105,7 +105,7 @@ void Consumer::takeSnapshots() {
     d_ledger.excuse(status);
     zrkapi_RequestTemplate* made = nullptr;
     const int code = WATCHED(
-        zrkapi_Session_createSnapshotRequestTemplate(&made, d_session, topic.c_str(), anyIdentity(), &status.id));
+        zrkapi_Session_createSnapshotRequestTemplate(&made, d_session, topic.c_str(), anyOrNoIdentity(), &status.id));
     d_ledger.noteResult(status, code);
     if (code != 0) return;
     for (int count = below(3); count > 0; --count) {

@@ -209,6 +209,13 @@ bool Ledger::hasOpen(Kind kind, int subject) const {
     });
 }
 
+bool Ledger::hasLost(Kind kind) const {
+    const std::lock_guard lock(d_mutex);
+    return std::ranges::any_of(d_operations, [&](const Operation& operation) {
+        return operation.kind == kind && !operation.isRefused && !operation.isOpen();
+    });
+}
+
 std::string Ledger::whatIsMissing(int epoch) const {
     const std::lock_guard lock(d_mutex);
     for (int number = 0; number < std::ssize(d_operations); ++number) {

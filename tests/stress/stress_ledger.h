@@ -51,6 +51,7 @@ public:
 
     int numOpen() const;
     bool hasOpen(Kind kind, int subject) const;
+    bool hasLost(Kind kind) const;               // one that was accepted has ended, or was given up
     std::string whatIsMissing(int epoch) const;  // an outcome, or a tick of this epoch; empty for nothing
     void addTo(Tally* tally) const;
     [[noreturn]] void failWithStory(const std::string& finding) const;  // of the session

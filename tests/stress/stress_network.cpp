@@ -3,11 +3,13 @@
 #include "network_answers.h"
 #include "network_authorization.h"
 #include "network_cluster.h"
+#include "network_contributions.h"
 #include "network_marketdata.h"
 #include "network_providers.h"
 #include "network_referencedata.h"
 #include "network_routes.h"
 #include "stress_chance.h"
+#include "stress_watchdog.h"
 
 namespace Tarnwell::stress {
 namespace {
@@ -17,8 +19,8 @@ using namespace network;
 constexpr const char* OWN_PREFIX = "//zrk/mktdata/stamped/";
 constexpr const char* CLUSTER = "both";
 constexpr int NOBODYS_PORT = 1;
-constexpr int CODES[] = {MarketData::CODE, ReferenceData::ECHO_CODE, Providers::QUOTES_CODE, Providers::HISTORY_CODE,
-                         Metadata::CODE};
+constexpr int CODES[] = {MarketData::CODE, ReferenceData::ECHO_CODE,  Providers::QUOTES_CODE,  Providers::HISTORY_CODE,
+                         Metadata::CODE,   Contributions::QUOTE_CODE, Contributions::HINT_CODE};
 
 class StampedQuotes final : public Subject, Source {
 public:
@@ -64,6 +66,39 @@ private:
     }
 
     std::map<int64_t, Quotes> d_quotes;  // by handle
+};
+
+// Sees them before anybody can refuse them. Those that are sent again, as their answer is missing, come twice.
+class Arrivals final : public Subject {
+public:
+    explicit Arrivals(Server* server) {
+        for (const int code : {Contributions::QUOTE_CODE, Contributions::HINT_CODE}) {
+            server->serve(Contributions::requests(code), [=, this](const Packet& packet) {
+                if (!packet.option(OptionType::PROTOCOL_OPTION_AUTH_USER_INFO)) fail("A contribution names nobody");
+                const Contribution contribution = packet.payload.decode<Contribution>().value();
+                for (const ContributedQuote& quote : contribution.events) {
+                    enter(packet.peer.number(), static_cast<int64_t>(quote.last));
+                }
+                server->passOn(packet);
+            });
+        }
+    }
+
+    void addTo(std::set<int64_t>* numbers, int64_t first, int64_t last) const {
+        for (const auto& [connection, number] : d_arrived) {
+            if (first <= number && number <= last) numbers->insert(number);
+        }
+    }
+
+private:
+    void enter(int connection, int64_t number) {
+        const auto [place, isNew] = d_arrived.emplace(connection, number);
+        const auto next = std::next(place);
+        if (!isNew || next == d_arrived.end() || next->first != connection) return;
+        if (next->second / MAX_CONTRIBUTIONS == number / MAX_CONTRIBUTIONS) fail("A contribution has been overtaken");
+    }
+
+    std::set<std::pair<int, int64_t>> d_arrived;  // with their connections
 };
 
 void failRequestsWithoutProvider(Server& server) {
@@ -149,6 +184,7 @@ Network::Network(bool isClustered, kit::Road road) : d_isClustered(isClustered),
         d_servers[i] = std::make_unique<Server>(settings);
         d_secondPorts[i] = d_servers[i]->addPort();
         d_servers[i]->subject<StampedQuotes>();
+        d_servers[i]->subject<Arrivals>();
         failRequestsWithoutProvider(*d_servers[i]);
         failSomeSubscriptions(*d_servers[i]);
         if (!isClustered) continue;
@@ -182,6 +218,14 @@ std::set<int> Network::topicsOfTicks() const {
         std::set<int> topics;
         for (const auto& server : d_servers) server->subject<StampedQuotes>().addTopicsTo(&topics);
         return topics;
+    });
+}
+
+bool Network::awaitContributions(int64_t first, int64_t last) const {
+    return waitUntil([&] {
+        std::set<int64_t> arrived;
+        for (const auto& server : d_servers) server->subject<Arrivals>().addTo(&arrived, first, last);
+        return std::ssize(arrived) == last - first + 1;
     });
 }
 

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <atomic>
+#include <cstdint>
 #include <memory>
 #include <set>
 #include <string>
@@ -26,6 +27,9 @@ constexpr int NUM_PROVIDED_TOPICS = 4;
 std::string topicNamed(int number);
 int numberOfTopic(const std::string& topic);
 
+// A contribution is one number, which says whose it is.
+constexpr int64_t MAX_CONTRIBUTIONS = 1'000'000'000;  // of a stream
+
 class Network {
 public:
     Network(bool isClustered, kit::Road road);
@@ -36,6 +40,8 @@ public:
 
     void tick();                          // once in every stream of the servers' own
     std::set<int> topicsOfTicks() const;  // that have such streams
+
+    bool awaitContributions(int64_t first, int64_t last) const;  // false when one doesn't come
 
     void misbehave();  // in one way, or no longer
     void recover();    // from everything that keeps clients away
