@@ -1449,7 +1449,7 @@ int zrkapi_ProviderSession_terminateSubscriptionsOnTopics(zrkapi_ProviderSession
  *   its fragments come in a wrong order. Nothing has left.
  * A recap that hasn't left can be published again under its id. A contribution that can't be encoded is refused as
  * zrkapi_Session_sendRequest does it, one that is too large with ZRKAPI_ERROR_IO_ERROR, and all with
- * ZRKAPI_ERROR_ILLEGAL_STATE once their identity isn't authorized any more. */
+ * ZRKAPI_ERROR_ILLEGAL_STATE once their identity isn't authorized any more or the session has ended. */
 int zrkapi_ProviderSession_publish(zrkapi_ProviderSession* session, zrkapi_Event* event);
 
 /* Answers a request that came in a REQUEST event. A partial response, 1, lets more follow; 0 ends the request. Waits

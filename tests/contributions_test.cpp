@@ -97,6 +97,7 @@ TEST_F(Contributing, tellsTheNextFlushWhatTheSessionsEndHasLeftUnsent) {
     server.await(Contributions::requests(), 2);
     server.drop();
     publisher.await("SessionTerminated");
+    EXPECT_EQ(contribute(publisher, topic, 200), ZRKAPI_ERROR_ILLEGAL_STATE);
     EXPECT_FALSE(publisher.flush());
     EXPECT_TRUE(publisher.flush());
 }

@@ -80,6 +80,7 @@ SessionImpl::SessionImpl(const Settings& settings)
       d_options(optionsInUse(settings.options, d_category)),
       d_isProvider(settings.kind == PlatformProxyConfig::PROVIDER),
       d_departureHook(settings.departureHook),
+      d_terminationHook(settings.terminationHook),
       d_internalDispatcher(make<EventDispatcherImpl>(1)),
       d_ownsTimerScheduler(!settings.timerScheduler),
       d_timerScheduler(givenOr<qenmt::TimerEventScheduler>(settings.timerScheduler)),
@@ -284,7 +285,9 @@ bool SessionImpl::flushPublishedEvents(unsigned timeoutMs) {
 }
 
 void SessionImpl::terminate() {
-    const bool isAllSent = d_departureHook()();  // whoever learns of the end may stop the session, which drops the rest
+    // Before anybody hears of it: a program may stop the session at once, which drops the rest.
+    d_terminationHook();
+    const bool isAllSent = d_departureHook()();
     bool isUnexpected = false;
     {
         LockGuard guard(d_mutex);

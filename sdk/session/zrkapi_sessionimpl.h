@@ -43,6 +43,8 @@ public:
         // For what is published but doesn't go straight to the connections: the function that it gives tells whether
         // they have all that was accepted by now. What comes back from a lost connection has to leave again.
         std::function<PlatformTransport::Arrival()> departureHook = [] { return [] { return true; }; };
+        // The last connection is lost for good: nothing more may be accepted for it.
+        std::function<void()> terminationHook = [] {};
         std::shared_ptr<qenmt::TimerEventScheduler> timerScheduler = nullptr;  // its owner starts and stops it
     };
 
@@ -111,6 +113,7 @@ private:
     const SessionParametersImpl d_options;
     const bool d_isProvider;
     const std::function<PlatformTransport::Arrival()> d_departureHook;
+    const std::function<void()> d_terminationHook;
 
     qormt::Mutex d_mutex;
     qormt::Condition d_changed{qors::SystemClockType::e_MONOTONIC};
