@@ -36,10 +36,10 @@ void Provider::stopSession(bool isAsync) {
     isAsync ? WATCHED(zrkapi_ProviderSession_stopAsync(d_session)) : WATCHED(zrkapi_ProviderSession_stop(d_session));
 }
 
-// In a calm network, what a flush says to have arrived does so, though the session ends at once. Of what is answered
+// When all is calm, what a flush says to have arrived does so, though the session ends at once. Of what is answered
 // nothing has been lost in the storm either, unless an identity was.
 void Provider::destroySession() {
-    const bool isFlushed = !d_stage.isStormy() && contribute(QUOTE) && contribute(HINT) && flush(1000);
+    const bool isFlushed = d_isAtRest && contribute(QUOTE) && contribute(HINT) && flush(1000);
     if (isFlushed) stopSession(true);
     WATCHED(zrkapi_ProviderSession_destroy(d_session));
     if (!isFlushed) return;
@@ -72,7 +72,8 @@ std::string Provider::whatIsMissing() {
             return "Contributions are refused though all is calm";
         }
     }
-    return flush(1000) ? "" : "No flush succeeds though all is calm";
+    d_isAtRest = flush(1000);
+    return d_isAtRest ? "" : "No flush succeeds though all is calm";
 }
 
 void Provider::actInOwnWay() {

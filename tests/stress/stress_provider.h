@@ -42,6 +42,7 @@ private:
     void respond(const kit::Message& request);
 
     std::array<Feed, NUM_FEEDS> d_feeds;
+    bool d_isAtRest = false;  // it has heard all of the storm
     zrkapi_ProviderSession* const d_session;
 };
 

@@ -55,9 +55,9 @@ void Round::storm(std::chrono::milliseconds time) {
     for (const auto pause = anyOf({10ms, 40ms, 160ms}); std::chrono::steady_clock::now() < end; pauseUpTo(pause)) {
         d_network.misbehave();
     }
+    d_isStormy = false;
     for (std::jthread& actor : actors) actor.request_stop();
     d_network.recover();  // they may be waiting for it
-    d_isStormy = false;
 }
 
 // Twice, as the first ticks may have passed a session that hadn't yet heard all of the storm.
