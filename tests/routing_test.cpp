@@ -461,7 +461,7 @@ TEST(FailoverExample, printsWhoComesAndGoes) {
     EXPECT_EQ(example.finish(), 0);
 }
 
-TEST(FailoverExample, goesOnAfterAQuoteWithoutAPrice) {
+TEST(Example, goesOnAfterAQuoteWithoutAPrice) {
     Server server;
     Program example({EXAMPLES "/failover", server.address()});
     server.subject<Streams>().awaitStream(ALDER).send(Tick(MarketData::QUOTE).add(MarketData::BID, 41.25));
