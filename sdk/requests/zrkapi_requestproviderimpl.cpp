@@ -278,6 +278,8 @@ RequestProviderImpl::Sending RequestProviderImpl::sendPart(const RequestPtr& req
     (void)header.addOption(OptionType::PROTOCOL_OPTION_USER_AGENT_INFO, UserAgentInfo::userAgentString());
     header.setVersion(1, 2);
     header.setPayloadNumBytes(payload.length());
+    // Named here and not by the proxy, as an identity can lose its authorization at any moment: other requests then go
+    // out without a name, but no contribution.
     const UserHandleImpl* const identity = request->identity.get();
     if (identity && !identity->replaceAuthorization(&header, *connection) && request->isContribution) {
         return d_platformProxy->isConnected(*connection) ? IMPOSSIBLE : CONNECTION_LOST;
