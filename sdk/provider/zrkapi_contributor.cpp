@@ -22,9 +22,14 @@ int Contributor::start() {
     return 0;
 }
 
+void Contributor::close() {
+    LockGuard guard(d_mutex);
+    d_isClosed = true;
+}
+
 void Contributor::stop(bool isAsync) {
     LockGuard guard(d_mutex);
-    d_isStopping = true;
+    d_isClosed = d_isStopping = true;
     d_changed.broadcast();
     if (isAsync) return;
     while (d_isRunning) d_changed.wait(d_mutex);
@@ -37,7 +42,7 @@ int Contributor::contribute(std::unique_ptr<RequestImpl> request) {
     int64_t numBytes = 0;
     const int refusal = measure(&numBytes, *request);
     LockGuard guard(d_mutex);
-    if (d_isStopping) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session Not Started");
+    if (d_isClosed) return fail(ZRKAPI_ERROR_ILLEGAL_STATE, "Session Not Started");
     if (refusal != 0) return refusal;
     d_queue.push_back({std::move(request), numBytes});
     ++d_numAccepted;

@@ -32,11 +32,11 @@ public:
 
     // 0, also when it runs already or has been stopped; or the system's error number.
     [[nodiscard]] int start();
+    void close();  // it accepts nothing more
     // For good, after all that it has accepted is sent. Without isAsync it waits for that.
     void stop(bool isAsync);
 
-    // Of a contribution event. 0; or a code and the last error: when it is stopping, or the request could never be
-    // sent.
+    // Of a contribution event. 0; or a code and the last error: when it is closed, or the request could never be sent.
     [[nodiscard]] int contribute(std::unique_ptr<RequestImpl> request);
 
     uint64_t numAccepted() const;
@@ -66,7 +66,8 @@ private:
     std::deque<Contribution> d_queue GUARDED_BY(d_mutex);
     uint64_t d_numAccepted GUARDED_BY(d_mutex) = 0;
     uint64_t d_numPassedOn GUARDED_BY(d_mutex) = 0;
-    bool d_isStopping GUARDED_BY(d_mutex) = false;
+    bool d_isClosed GUARDED_BY(d_mutex) = false;
+    bool d_isStopping GUARDED_BY(d_mutex) = false;  // and closed
     bool d_isRunning GUARDED_BY(d_mutex) = false;
     std::optional<qormt::ThreadUtil::Handle> d_thread GUARDED_BY(d_mutex);  // until somebody joins it
 };

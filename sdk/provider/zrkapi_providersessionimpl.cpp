@@ -73,7 +73,7 @@ SessionImpl::Settings ProviderSessionImpl::makeInnerSettings(SessionImpl::Settin
         d_context.serviceRegistrar->deregisterAllServices(&identity, onDeregistered());
     };
     settings.departureHook = std::bind_front(&ProviderSessionImpl::departureOfContributions, this);
-    settings.terminationHook = [this] { d_contributor.stop(true); };
+    settings.terminationHook = [this] { d_contributor.close(); };
     return settings;
 }
 
