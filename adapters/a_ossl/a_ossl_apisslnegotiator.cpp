@@ -1,6 +1,7 @@
 #include "a_ossl_apisslnegotiator.h"
 
 #include "a_ossl_sslchannel.h"
+#include "apimsg_v0msgheader.h"
 #include "apimsg_vocabulary.h"
 #include "qenbb_blobutil.h"
 #include "qors_bigendian.h"
@@ -113,11 +114,14 @@ void ApiSslNegotiator::onHandshake(std::unique_ptr<StreamSocket> socket, int sta
 void ApiSslNegotiator::onAuthorization(const FirstMessage& message, const qenbb::Blob& data) {
     ZRK_LOG_CATEGORY("ApiSslNegotiator::processAuthorizationResponse");
     if (message.type != MessageType::SSL_AUTH_RESPONSE) return;
-    if (static_cast<int>(message.length) < message.headerLength + Authorization::LENGTH) {
+    // Some peers send a short header without saying so.
+    const bool isShort = message.isLegacy && message.length < apimsg::V0MsgHeader::LONG_LENGTH;
+    const int headerLength = isShort ? apimsg::V0MsgHeader::SHORT_LENGTH : message.headerLength;
+    if (static_cast<int>(message.length) < headerLength + Authorization::LENGTH) {
         ZRK_LOG(WARN) << "SSL_AUTH response length invalid: " << message.length;
         return finish(INTERNAL_ERROR);
     }
-    const Authorization authorization(data, message.headerLength);
+    const Authorization authorization(data, headerLength);
     switch (authorization.status) {
         case Authorization::PASSED:
             ZRK_LOG(INFO) << "Passed Authorization (Serial Number: " << authorization.serialNumber

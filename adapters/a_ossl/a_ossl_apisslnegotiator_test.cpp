@@ -23,10 +23,10 @@ using apimsg::MessageType;
 constexpr int STOP_TLS = 1202;
 constexpr qors::TimeInterval PATIENCE{30, 0};
 
-enum Form { SHORT_LEGACY, LONG_LEGACY, PROLOG };
+enum Form { SHORT_LEGACY, LONG_LEGACY, PROLOG, SHORT_LEGACY_WITHOUT_FLAG };
 
 std::string message(Form form, int type, const std::string& body = "") {
-    constexpr int headerLengths[] = {24, 88, 48};
+    constexpr int headerLengths[] = {24, 88, 48, 24};
     std::string header(headerLengths[form], '\0');
     qors::storeBigEndian<uint32_t>(header.data() + 4, static_cast<uint32_t>(header.size() + body.size()));
     if (form == PROLOG) {
@@ -127,7 +127,7 @@ TEST_F(ApiSslNegotiators, stayInClearAfterAlive) {
 }
 
 TEST_F(ApiSslNegotiators, encryptWhenTheServerAsksForIt) {
-    for (const Form form : {SHORT_LEGACY, LONG_LEGACY, PROLOG}) {
+    for (const Form form : {SHORT_LEGACY, LONG_LEGACY, PROLOG, SHORT_LEGACY_WITHOUT_FLAG}) {
         auto outcome = negotiate();
         const auto server = startTls(form);
         writeAll(server.get(), authorization(form, 0) + message(form, MessageType::ALIVE) + "hello");  // one record
