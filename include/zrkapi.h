@@ -1626,8 +1626,8 @@ int zrkapi_Topic_isActive(zrkapi_Topic* topic);
  * been registered.
  *
  * A service whose definition asks for it has a secure log besides: it holds what the program asks that service for and
- * gets, but no snapshots and nothing that the program provides, readable for whoever may read the file. It lies in the
- * folder that TEMP or HOME names, or in the current one. */
+ * gets, but no snapshots, and of what it provides only contributions, readable for whoever may read the file. It lies
+ * in the folder that TEMP or HOME names, or in the current one. */
 enum {
     ZRKAPI_LOGGING_OFF,
     ZRKAPI_LOGGING_FATAL,
