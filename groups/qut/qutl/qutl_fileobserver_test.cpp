@@ -332,7 +332,9 @@ TEST(FileObserver, losesWhatNobodyReads) {
 
     FileObserver observer;
     const auto print = [&](const char* text) { observer.publish(makeRecord(text), {}); };
-    print("full");
+    alarm(20);  // it waits for the first, but not for each
+    for (int i = 0; i < 3000; ++i) print("full");
+    alarm(0);
     flockfile(stdout);  // as a thread of the program does while it waits there
     std::thread(print, "locked").join();
     funlockfile(stdout);
@@ -348,6 +350,35 @@ TEST(FileObserver, losesWhatNobodyReads) {
     close(outputBefore);
     EXPECT_THAT(buffer, EndsWith(" taken \n"));
     EXPECT_EQ(std::ranges::count(buffer, '\n'), 2);
+}
+
+TEST(FileObserver, waitsAMomentForTheReaderOfAPipe) {
+    const std::string pipeful(1 << 16, 'a'), text = "of the program", record(1 << 20, 'b');
+    FileObserver observer;
+    observer.setLogFormat("", "%m");
+    const int outputBefore = dup(STDOUT_FILENO);
+    bool isWhole = false;
+    for (int i = 0; i < 100 && !isWhole; ++i) {  // a busy machine may hold the reader up for longer
+        int pipe[2];
+        ASSERT_EQ(pipe2(pipe, O_CLOEXEC), 0);
+        dup2(pipe[1], STDOUT_FILENO);
+        close(pipe[1]);
+        observer.publish(makeRecord(pipeful), {});
+        std::fputs(text.c_str(), stdout);
+        std::thread reader([&] {
+            std::string taken;
+            char piece[512];  // he is slower than who writes
+            for (ssize_t count; (count = read(pipe[0], piece, sizeof piece)) > 0;) taken.append(piece, size_t(count));
+            isWhole = taken == pipeful + text + record;
+        });
+        observer.publish(makeRecord(record), {});
+        std::fflush(stdout);
+        dup2(outputBefore, STDOUT_FILENO);
+        reader.join();
+        close(pipe[0]);
+    }
+    close(outputBefore);
+    EXPECT_TRUE(isWhole);
 }
 
 TEST(FileObserver, doesNotWaitForATerminalThatNobodyReads) {

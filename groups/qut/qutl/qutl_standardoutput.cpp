@@ -56,10 +56,11 @@ int openAgain(int terminal) {
     return qors::Descriptor::keepOffStandardStreams(open(path.c_str(), O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
 }
 
-void printOnTerminal(int terminal, std::string_view text) {
-    // It refuses a text while somebody else writes, or a burst is shown. That passes, unless nobody reads it any more.
-    static std::atomic<bool> isRead{true};
+// Whoever reads may be a moment behind: a terminal refuses a text while somebody else writes, or a burst is shown. That
+// passes, unless nobody reads it any more.
+constinit std::atomic<bool> isRead{true};
 
+void printOnTerminal(int terminal, std::string_view text) {
     const int opened = openAgain(terminal);
     const int descriptor = opened == -1 ? terminal : opened;
     const size_t maxLength = opened == -1 ? 1 : text.size();
@@ -81,16 +82,20 @@ void StandardOutput::print(std::string_view text) {
     const int descriptor = fileno(stdout);
     const PipeSignalBlocker blocker;
     if (isatty(descriptor)) return printOnTerminal(descriptor, text);
+    const int timeoutMs = isRead ? 10 : 0;
+    isRead = isReady(descriptor, timeoutMs);
+    if (!isRead) return;
     // Not through the stream: a thread of the program that waits for the reader has locked it.
     if (ftrylockfile(stdout) == 0) {
-        if (isReady(descriptor)) std::fflush(stdout);
+        std::fflush(stdout);
         funlockfile(stdout);
     }
-    while (!text.empty() && isReady(descriptor)) {
+    while (!text.empty() && isReady(descriptor, timeoutMs)) {
         const ssize_t count = write(descriptor, text.data(), std::min(text.size(), size_t{PIPE_BUF}));
         if (count <= 0) break;
         text.remove_prefix(size_t(count));
     }
+    isRead = text.empty();
 }
 
 }  // namespace Tarnwell::qutl
