@@ -259,12 +259,12 @@ int FileObserver2::open() {
         }
         return -1;
     }
-    static_cast<void>(close());
+    const bool isClosed = close() == 0;
     d_descriptor = descriptor;
     d_isAway = false;
     d_isRegularFile = FilesystemUtil::isRegularFile(d_fileName.c_str(), true) && !leadsToDescriptor(d_fileName);
     d_size = FilesystemUtil::getFileSize(d_descriptor);
-    return 0;
+    return isClosed ? 0 : 1;
 }
 
 // Others may move, delete or shorten it: logrotate, and processes that share it.
@@ -273,7 +273,7 @@ void FileObserver2::followFile() {
     if (FilesystemUtil::isAt(d_descriptor, d_fileName.c_str(), true)) {
         d_isAway = false;
         d_size = FilesystemUtil::getFileSize(d_descriptor);
-    } else if (open() == 0) {
+    } else if (open() >= 0) {
         d_openTime = qent::CurrentTimeSource::nowAsDatetimeUtc();
         scheduleRotation();
     }
@@ -298,16 +298,11 @@ bool FileObserver2::isRotationDue(const Record& record) const {
 }
 
 int FileObserver2::rotate(std::string* rotatedFileName) {
-    bool hadProblem = false;
     d_sizeNotRotated = 0;
-    if (close()) {
-        report(qors::LogSeverity::WARN, "Unable to close old log file: %s.", d_fileName.c_str());
-        hadProblem = true;
-    }
-
     *rotatedFileName = d_fileName;
     const std::string suffix = '.' + timestamp(toFileNameTime(d_openTime));
     setFileName();
+    scheduleRotation();
     if (FilesystemUtil::exists(d_fileName.c_str())) {
         // Two files of one second: the second must not replace the first.
         std::string newName = d_fileName + suffix;
@@ -319,15 +314,15 @@ int FileObserver2::rotate(std::string* rotatedFileName) {
         } else {
             report(qors::LogSeverity::WARN, "Cannot rename %s to %s: %s.", d_fileName.c_str(), newName.c_str(),
                    std::strerror(errno));
-            hadProblem = true;
             d_sizeNotRotated = d_size;
+            return -1;
         }
     }
-    scheduleRotation();
-    if (open() == 0) return hadProblem ? -1 : 0;
-    report(qors::LogSeverity::ERROR, "Cannot open new log file: %s. File logging will be disabled!",
-           d_fileName.c_str());
-    return hadProblem ? -3 : -2;
+    const int status = open();
+    if (status > 0) {
+        report(qors::LogSeverity::WARN, "Unable to close old log file: %s.", rotatedFileName->c_str());
+    }
+    return status < 0 ? -2 : -status;
 }
 
 void FileObserver2::scheduleRotation() {

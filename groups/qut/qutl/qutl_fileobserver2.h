@@ -14,8 +14,8 @@ namespace Tarnwell::qutl {
 
 class FileObserver2 : public Observer {
 public:
-    // 0: the file got the name, and a new one is open. -1: a new one is open, but the old couldn't be closed or
-    // renamed. -2, -3: the same, and no file is open any more.
+    // 0: the file got the name, and a new one is open. -1: the old one couldn't be closed; or it couldn't be renamed,
+    // and goes on. -2: no new one can be opened yet, and the old one goes on.
     using RotationCallback = std::function<void(int status, const std::string& rotatedFileName)>;
 
     ~FileObserver2() override { disableFileLogging(); }
@@ -62,7 +62,8 @@ private:
 
     void setLocalTime(bool isLocal);
     void setFileName() REQUIRES(d_mutex);
-    [[nodiscard]] int open() REQUIRES(d_mutex);  // in place of the one that is open, which stays if it fails
+    // In place of the one that is open, which stays if it fails. 1: that one couldn't be closed.
+    [[nodiscard]] int open() REQUIRES(d_mutex);
     void followFile() REQUIRES(d_mutex);
     [[nodiscard]] int close() REQUIRES(d_mutex);
     void write(const std::string& line) REQUIRES(d_mutex);

@@ -260,6 +260,23 @@ TEST_F(FileObserverTest, rotatesNoFileThatItCannotReplaceAtItsName) {
     EXPECT_EQ(contents("logs/log"), "c");
 }
 
+TEST_F(FileObserverTest, goesOnInItsFileUntilANewOneCanBeOpened) {
+    fs::create_directory(directory / "08");
+    FileObserver2 file;
+    file.setFormat("%m");
+    file.setRotationCallback([](int status, const std::string&) { EXPECT_EQ(status, -2); });
+    ASSERT_EQ(file.enableFileLogging(path("%h/log")), 0);
+    file.publish(makeRecord("a"), {});
+    setTime({2024, 1, 5, 9, 0});
+    file.forceRotation();
+    file.publish(makeRecord("b"), {});
+    fs::create_directory(directory / "09");
+    setTime({2024, 1, 5, 9, 1});
+    file.publish(makeRecord("c"), {});
+    EXPECT_EQ(contents("08/log"), "ab");
+    EXPECT_EQ(contents("09/log"), "c");
+}
+
 TEST_F(FileObserverTest, reportsWhyAFileCannotBeOpened) {
     FileObserver2 file;
     testing::internal::CaptureStderr();
