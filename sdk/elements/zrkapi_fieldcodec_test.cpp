@@ -349,15 +349,13 @@ TEST(FieldCodec, readsOnBehindWhatItCantReadWhereThatIsAsked) {
         {number, unbounded, "A1 80 02 01 01 02 05 01 01 01 01 01 02 01 03 00 00", "member[] = { 1 }"},
         {number, unbounded, "A1 06 02 01 01 0C 01 61", "member[] = { 1 }"},
         {choice, 1, "81 01 01", "member = { }"},
+        {choice, 1, "A1 00", "member = { }"},
         {choice, 1, "A1 80 A0 80 84 05 01 01 01 01 01 00 00 00 00", "member = { x =  }"},
         {row, 1, "81 01 01", "member = { }"},
         {row, 1, "A1 80 A0 80 0A 01 01 0A 01 03 0A 01 02 00 00 81 01 07 00 00",
          "member = { sides[] = { SELL } x = 7 }"},
         {row, unbounded, "A1 80 30 80 81 00 00 00 02 01 01 30 80 A1 00 81 01 07 00 00 00 00",
          "member[] = { member = { x = 0 } member = { } member = { x = 7 } }"},
-        // What has no end of its own ends with what is around it.
-        {row, unbounded, "A1 80 30 07 81 01 06 A1 80 81 80 30 03 81 01 07 00 00",
-         "member[] = { member = { x = 6 } member = { x = 7 } }"},
     };
     for (const auto& bad : cases) {
         SchemaFieldDefImpl definition({.name = Name("root"),
@@ -372,5 +370,23 @@ TEST(FieldCodec, readsOnBehindWhatItCantReadWhereThatIsAsked) {
         EXPECT_EQ(decode(fromHex(std::string("30 80 ") + bad.octets + " 82 01 05 00 00"), &root, &decoder), 0);
         EXPECT_NE(decoder.severity(), 0) << bad.octets;
         EXPECT_EQ(inOneLine(root), std::string("root = { ") + bad.text + (*bad.text ? " " : "") + "next = 5 }");
+    }
+}
+
+// Else each level of arrays would read the same octets again, once for each of its rows.
+TEST(FieldCodec, endsWhereAnElementRunsOnBehindTheOneAroundIt) {
+    TestSchema schema;
+    SchemaTypeDefImpl* const text = schema.type(ZRKAPI_DATATYPE_STRING);
+    SchemaTypeDefImpl* const row =
+        schema.sequence({{.name = Name("texts"), .id = 1, .type = text, .maxValues = unbounded}});
+    SchemaFieldDefImpl definition(
+        {.name = Name("root"),
+         .type = schema.sequence({{.name = Name("rows"), .id = 1, .type = row, .maxValues = unbounded}})});
+    for (const char* octets : {"30 02 A1 80 00 00", "30 04 A1 02 0C 02 00 00", "30 04 A1 80 81 80"}) {
+        FieldImpl root(definition);
+        qutber::BerDecoder decoder({.skipBadMembers = true});
+        const std::string tick = std::string("30 80 A1 80 30 00 ") + octets + " 00 00 00 00";
+        EXPECT_NE(decode(fromHex(tick), &root, &decoder), 0) << octets;
+        EXPECT_EQ(inOneLine(root), "root = { rows[] = { rows = { } } }");
     }
 }

@@ -47,22 +47,28 @@ SchemaTypeDefImpl* loadTreeType() {
     return dictionary.findType(Name("Tree"));
 }
 
-bool decode(const std::string& octets, FieldImpl* tree, int maxDepth) {
+bool decode(const std::string& octets, FieldImpl* tree, const qutber::BerDecoderOptions& options) {
     std::stringbuf buffer(octets);
-    return qutber::BerDecoder({.maxDepth = maxDepth}).decode(&buffer, tree) == 0;
+    return qutber::BerDecoder(options).decode(&buffer, tree) == 0;
 }
 
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static SchemaFieldDefImpl definition({.name = Name("tree"), .type = loadTreeType()});
-    FieldImpl tree(definition, true), again(definition, true);
-    const bool isRead = decode({reinterpret_cast<const char*>(data), size}, &tree, 32);
-    std::ostringstream text;
-    tree.print(text, 0, 2);
+    const std::string octets(reinterpret_cast<const char*>(data), size);
+    for (const bool skipsBadMembers : {false, true}) {
+        FieldImpl tree(definition, true), again(definition, true);
+        const bool isRead = decode(octets, &tree, {.maxDepth = 32, .skipBadMembers = skipsBadMembers});
+        std::ostringstream text;
+        tree.print(text, 0, 2);
 
-    // Wrappers of null members are written where none were read: one level more.
-    std::stringbuf written;
-    if (isRead && qutber::BerEncoder().encode(&written, tree) == 0 && !decode(written.str(), &again, 33)) std::abort();
+        // Wrappers of null members are written where none were read: one level more.
+        std::stringbuf written;
+        if (isRead && qutber::BerEncoder().encode(&written, tree) == 0 &&
+            !decode(written.str(), &again, {.maxDepth = 33})) {
+            std::abort();
+        }
+    }
     return 0;
 }

@@ -67,12 +67,12 @@ int BerDecoderNode::skipField() {
 
 int BerDecoderNode::skipBadMember() {
     BerDecoder& decoder = *d_decoder;
-    if (!decoder.d_options.skipBadMembers) return -1;
-    if (decoder.d_isFormBroken && d_length == BerConstants::INDEFINITE_LENGTH) return -1;
-    const int64_t contents = decoder.d_startOffset + startPosition() + d_headerLength;
+    if (!decoder.d_options.skipBadMembers || decoder.d_isFormBroken) return -1;
+    const auto position = [&]() -> int64_t { return decoder.d_streamBuf->pubseekoff(0, std::ios::cur, std::ios::in); };
+    const int64_t reached = position(), contents = decoder.d_startOffset + startPosition() + d_headerLength;
     if (decoder.d_streamBuf->pubseekpos(contents, std::ios::in) != contents) return -1;
     d_consumed = d_trailerLength = 0;
-    decoder.d_isFormBroken = skipField() != 0 || readTrailer() != 0;
+    decoder.d_isFormBroken = skipField() != 0 || readTrailer() != 0 || position() < reached;
     return decoder.d_isFormBroken ? -1 : 0;
 }
 

@@ -71,7 +71,7 @@ private:
     int64_t d_itemMemory{};   // of all arrays
     int d_numUnknownElementsSkipped{};
     BerConstants::Severity d_severity{};
-    bool d_isFormBroken{};  // no end of a bad member was found: only the length of one around it leads out
+    bool d_isFormBroken{};  // an element has no end, or something in it runs on behind that: nothing more is skipped
     std::string d_log;
 };
 
@@ -238,6 +238,7 @@ int BerDecoderNode::decodeSelection(Decode decode) {
     };
     if (!isConstructed()) return reportError("Expected CONSTRUCTED tag type for choice");
     if (d_formattingMode & qenat::FormattingMode::e_UNTAGGED) return decodeInside(this);
+    if (!hasMore()) return reportError("Expected CONTEXT tag class for tagged choice");
 
     BerDecoderNode wrapper(d_decoder);
     if (int error = wrapper.readHeader()) return error;
