@@ -64,6 +64,8 @@ public:
 
     // Converts the value to the element's data type. In an array, the index ZRKAPI_ELEMENT_INDEX_END appends it.
     [[nodiscard]] int setValue(Value value, size_t index = 0);
+    // What a peer has sent, as it stands: already of the element's type.
+    [[nodiscard]] int setDecoded(Value value) { return store(std::move(value), 0); }
     // Makes the element of that name and sets its value. One that exists already is refused and logged, or overwritten.
     [[nodiscard]] int setElement(Name name, Value value, bool overwrite = false);
     static int refuseSecondValue(const SchemaFieldDefImpl& parent, const SchemaFieldDefImpl& member);

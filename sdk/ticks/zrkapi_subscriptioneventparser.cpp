@@ -34,6 +34,9 @@ int setFieldValue(FieldImpl* element, Value value) {
         logPerTick(zrkLogScope, Severity::ERROR, [](LogMessage& message) { message << text; });
         return fail(ZRKAPI_ERROR_ILLEGAL_ARG, "%s", text);
     }
+    // A time of day for a DATE, or a date for a TIME: set, but without parts.
+    const auto* const datetime = std::get_if<zrkapi_HighPrecisionDatetime>(&value);
+    if (datetime && !datetime->datetime.parts) return element->setDecoded(std::move(value));
     return element->setValue(std::move(value));
 }
 

@@ -94,6 +94,7 @@ TEST_F(Filling, givesTheSameValuesByBothRoads) {
         {field(DATETIME, Wire::e_DATETIME_TZ, "00000000 0005003C"), "datetime = 1970-01-01T01:00:00.005+01:00"},
         {field(DATETIME, Wire::e_HP_TIME, "00000002"), "datetime = 00:00:00.002"},
         {field(DATETIME, Wire::e_STRING, "31303A33 30207064"), "datetime = 10:30"},  // "10:30 pm"
+        {field(TIME, Wire::e_DATE, "0134D765"), "time = "},
         {field(SIDE, Wire::e_IEEE_FLOAT, "3FC00000"), "side = SELL"},
         {field(SIDE, Wire::e_IEEE_FLOAT, "7FC00000"), "side = "},
         {field(SIDE, Wire::e_STRING, "62"), "side = "},

@@ -14,7 +14,7 @@
 namespace Tarnwell {
 
 struct TestTicks {
-    enum FieldId { BOOL = 1, CHAR, INT32, INT64, FLOAT32, FLOAT64, STRING, DATETIME, SIDE, LEVELS, INNER, OTHER_INT32 };
+    enum FieldId { BOOL = 1, CHAR, INT32, INT64, FLOAT32, FLOAT64, STRING, DATETIME, SIDE, LEVELS, INNER, TIME = 13 };
     static constexpr ConnectionContext connection{0, 1};
 
     static Ref<ServiceImpl> createService(std::string_view xml) {
@@ -46,6 +46,7 @@ struct TestTicks {
       <element name="side" id="9" type="Side"/>
       <element name="levels" id="10" type="Int32" maxOccurs="unbounded"/>
       <element name="inner" id="11" type="Other"/>
+      <element name="time" id="13" type="Time"/>
     </sequenceType>
     <sequenceType name="Other">
       <element name="flag" id="3" type="Boolean"><alternateId>131073</alternateId></element>
