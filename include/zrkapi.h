@@ -198,8 +198,8 @@ typedef struct {
  * Not all of a value travels. A tick whose type has only simple elements keeps a TIME to the second, a DATETIME to the
  * millisecond and only between 1970 and 2106, and no offset of a DATE or TIME. Other ticks keep microseconds, requests
  * and responses milliseconds. Where an offset travels, a value without one arrives as UTC, with ZRKAPI_DATETIME_OFFSET
- * set: set it too in what you compare with it. A received DATE or TIME can have no parts, and is then refused when it
- * is copied. */
+ * set, and a time of day with ZRKAPI_DATETIME_FRACTION: set them too in what you compare with it. A received DATE or
+ * TIME can have no parts, and is then refused when it is copied. */
 
 /* Which members are set. */
 enum {
