@@ -178,6 +178,16 @@ TEST_P(Subscriptions, ofOneListGoOutTogetherAndStartOrFailEachOnItsOwn) {
     subscribe("ELMS", 2);  // its id is free
 }
 
+TEST_P(Subscriptions, madeOneByOneWaitForTheirServiceTogether) {
+    server.hold(network::Metadata::requests(apims::Request::resolveRequest));
+    for (const auto& [topic, id] : {std::pair(ALDER, 1), {BIRCH, 2}, {CEDAR, 3}}) {
+        EXPECT_OK(session.subscribe({{topic, id}}));
+    }
+    server.release();
+    for (int i = 0; i < 3; ++i) session.await(ACTIVATED);
+    EXPECT_EQ(server.subject<network::Metadata>().numResolves(), 1);
+}
+
 TEST_P(Subscriptions, areRefusedAsAWholeForOneBadEntry) {
     subscribe(ALDER, 1);
     EXPECT_EQ(session.subscribe({{BIRCH, 2}, {CEDAR, 1}}), ZRKAPI_ERROR_DUPLICATE_CORRELATIONID);

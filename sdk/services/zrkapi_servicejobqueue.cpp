@@ -22,6 +22,8 @@ struct ServiceJobQueue::Job {
     const std::string serviceName;
     const JobType type;
     Work work;
+    uint64_t id = 0;
+    uint64_t newestAtStart = 0;  // the job that was added last before this one started
     enum { PENDING, RUNNING, FINISHED } state = PENDING;
     bool isTaken = false;
 
@@ -45,7 +47,7 @@ void ServiceJobQueue::addJob(const std::string& serviceName, JobType type, Work 
     const JobPtr job(new Job{serviceName, type, std::move(work)});
     std::list<JobPtr> place{job};
     LockGuard guard(d_mutex);
-    const uint64_t id = ++d_lastJobId;
+    const uint64_t id = job->id = ++d_lastJobId;
     Queue& queue = d_queues[serviceName];
     if (queue.jobs.empty()) queue.number = d_numQueuesMade++;
     queue.jobs.splice(queue.jobs.end(), place);
@@ -81,6 +83,7 @@ void ServiceJobQueue::start(const JobPtr& job) {
     LockGuard guard(d_mutex);
     if (job->state != Job::PENDING || job->isTaken) return;
     job->state = Job::RUNNING;
+    job->newestAtStart = d_lastJobId;
     const auto start = std::exchange(job->work.start, nullptr);
     guard.unlock();
     start(job);
@@ -101,7 +104,15 @@ void ServiceJobQueue::complete(const JobPtr& job, const DetailedResult& result, 
     finish(job, std::move(work), result, service);
 }
 
-// Reports a job that has ended, and then all those behind it that the dispatcher refuses.
+// Whether the outcome of an opening is also that of the next one, which spares a round trip or a time-out. For the
+// newest version, the next one must have come before the first one started. A server may know the service by one
+// spelling of its name only.
+bool ServiceJobQueue::isShared(const Job& job, const DetailedResult& result, const Job& next) {
+    return job.type == OPEN && next.type == OPEN && next.serviceName == job.serviceName && !job.isTaken &&
+           (next.id <= job.newestAtStart || (next.work.takesAnyVersion && result.code == 0));
+}
+
+// Reports a job that has ended, and then all those behind it that share its outcome or that the dispatcher refuses.
 void ServiceJobQueue::finish(const JobPtr& job, Work work, const DetailedResult& result,
                              const Ref<ServiceImpl>& service) {
     if (work.completion) work.completion(result, service);
@@ -109,10 +120,14 @@ void ServiceJobQueue::finish(const JobPtr& job, Work work, const DetailedResult&
         work = {};
         LockGuard guard(d_mutex);
         const JobPtr next = unlink(ended);
-        if (!next || post(next)) return;
+        if (!next) return;
+        const bool sharesOutcome = isShared(*job, result, *next);
+        if (!sharesOutcome && post(next)) return;
         work = next->end();
         guard.unlock();
-        if (work.completion) work.completion(refusal(*next), nullptr);
+        if (work.completion) {
+            sharesOutcome ? work.completion(result, service) : work.completion(refusal(*next), nullptr);
+        }
         ended = next;
     }
 }

@@ -1,5 +1,6 @@
 // Lets the openings and registrations of one service run one after the other, and ends each of them exactly once.
-// Services don't wait for each other. It knows nothing of what the jobs do.
+// Openings that wait together share one outcome. Services don't wait for each other. It knows nothing of what the jobs
+// do.
 #pragma once
 
 #include <list>
@@ -26,6 +27,7 @@ public:
         std::function<void(const JobPtr&)> start;  // on the dispatcher; it leads to complete()
         std::function<void()> cancel;  // makes a started job complete soon; without it the queue ends the job
         ServiceManager::Completion completion;
+        bool takesAnyVersion = false;  // of an opening: one that another has fetched meanwhile will do
     };
 
     ServiceJobQueue(Ref<EventDispatcherImpl> dispatcher, int sessionId);
@@ -60,6 +62,7 @@ private:
     bool post(const JobPtr& job);
     void start(const JobPtr& job);
     bool take(Job* job) REQUIRES(d_mutex);
+    static bool isShared(const Job& job, const DetailedResult& result, const Job& next);
     void finish(const JobPtr& job, Work work, const DetailedResult& result, const Ref<ServiceImpl>& service);
     JobPtr unlink(const JobPtr& job) REQUIRES(d_mutex);
     DetailedResult refusal(const Job& job) const;

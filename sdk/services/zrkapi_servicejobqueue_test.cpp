@@ -89,6 +89,44 @@ TEST_F(ServiceJobs, ThatRunKeepTheirTurnUntilTheyReport) {
     EXPECT_THAT(happened(), ElementsAre("b Success"));
 }
 
+TEST_F(ServiceJobs, ThatOpenShareTheOutcomeOfTheFirstThatStartsAfterThem) {
+    std::promise<void> goOn = holdDispatcher();
+    for (const char letter : {'a', 'b', 'c'}) add(letter, "//x");
+    add('d', "//x", REGISTER);
+    goOn.set_value();
+    EXPECT_THAT(happened(), ElementsAre("a starts"));
+    queue->complete(jobs['a'], {1, "fails", "", ""});
+    EXPECT_THAT(happened(), ElementsAre("a fails", "b fails", "c fails", "d starts"));
+    add('e', "//x");
+    queue->complete(jobs['d'], {});
+    EXPECT_THAT(happened(), ElementsAre("d Success", "e starts"));
+    add('f', "//x");
+    queue->complete(jobs['e'], {});
+    EXPECT_THAT(happened(), ElementsAre("e Success", "f starts"));
+}
+
+TEST_F(ServiceJobs, ThatSpellTheNameOtherwiseHaveAnOutcomeOfTheirOwn) {
+    std::promise<void> goOn = holdDispatcher();
+    add('a', "//X");
+    add('b', "//x");
+    goOn.set_value();
+    happened();
+    queue->complete(jobs['a'], {1, "fails", "", ""});
+    EXPECT_THAT(happened(), ElementsAre("a fails", "b starts"));
+}
+
+TEST_F(ServiceJobs, ThatAreCancelledLeaveTheOthersAnOutcomeOfTheirOwn) {
+    std::promise<void> goOn = holdDispatcher();
+    for (const char letter : {'a', 'b', 'c'}) add(letter, "//x");
+    goOn.set_value();
+    happened();
+    cancel('a');
+    queue->complete(jobs['a'], {6, "ends", "", ""});
+    EXPECT_THAT(happened(), ElementsAre("a is asked to end", "a ends", "b starts"));
+    queue->complete(jobs['b'], {});
+    EXPECT_THAT(happened(), ElementsAre("b Success", "c Success"));
+}
+
 TEST_F(ServiceJobs, ThatRegisterAreTakenByTheirNameInAnyCase) {
     add('a', "//X", REGISTER);
     add('b', "//x", REGISTER);
@@ -120,8 +158,9 @@ TEST_F(ServiceJobs, EndInEveryStateWhenTwoThreadsStopThem) {
 }
 
 TEST_F(ServiceJobs, EndWhenTheDispatcherRefusesThem) {
-    for (const char letter : {'a', 'b', 'c'}) add(letter, "//x");
+    add('a', "//x");
     happened();
+    for (const char letter : {'b', 'c'}) add(letter, "//x");
     ASSERT_EQ(context.internalDispatcher->stop(), 0);
     queue->complete(jobs['a'], {});
     add('d', "//x");

@@ -20,12 +20,15 @@ class ServiceManager {
 public:
     using Completion = std::function<void(const DetailedResult&, const Ref<ServiceImpl>&)>;  // null after a failure
 
+    enum Version { NEWEST, ANY };  // ANY is content with one that another opening is fetching already
+
     virtual ~ServiceManager() = default;
 
     // Ends exactly once: the id is released from the session's registry, if it is there; "ServiceOpened" or
     // "ServiceOpenFailure" is published; the completion, if there is one, runs with no lock held. That is on the thread
     // that has the outcome, and inside this call once the manager is stopped: hold no lock that the completion takes.
-    virtual void openService(const std::string& name, const OwnedCorrelationId& id, Completion completion) = 0;
+    virtual void openService(const std::string& name, const OwnedCorrelationId& id, Completion completion,
+                             Version version = NEWEST) = 0;
 
     // Of the services that are opened or registered, in the order of their names. Null for none. Under any lock.
     virtual Ref<ServiceImpl> findService(std::string_view name) const = 0;

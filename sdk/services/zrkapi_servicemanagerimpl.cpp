@@ -53,7 +53,8 @@ void ServiceManagerImpl::stop() {
 
 // ---- Opening
 
-void ServiceManagerImpl::openService(const std::string& name, const OwnedCorrelationId& id, Completion completion) {
+void ServiceManagerImpl::openService(const std::string& name, const OwnedCorrelationId& id, Completion completion,
+                                     Version version) {
     const auto weak = weak_from_this();
     const auto fetching = std::make_shared<Fetching>();
     const auto start = [weak, name, fetching](const ServiceJobQueue::JobPtr& job) {
@@ -73,7 +74,7 @@ void ServiceManagerImpl::openService(const std::string& name, const OwnedCorrela
         if (const auto self = weak.lock()) self->onOpenComplete(name, id, result, service);
         if (completion) completion(result, service);
     };
-    d_jobQueue->addJob(name, ServiceJobQueue::OPEN, {id, start, cancel, complete});
+    d_jobQueue->addJob(name, ServiceJobQueue::OPEN, {id, start, cancel, complete, version == ANY});
 }
 
 void ServiceManagerImpl::onOpenComplete(const std::string& name, const OwnedCorrelationId& id,

@@ -30,7 +30,8 @@ public:
     ServiceManagerImpl(const SessionContext& context, Settings settings);
     ~ServiceManagerImpl() override;
 
-    void openService(const std::string& name, const OwnedCorrelationId& id, Completion completion) override;
+    void openService(const std::string& name, const OwnedCorrelationId& id, Completion completion,
+                     Version version = NEWEST) override;
 
     Ref<ServiceImpl> findService(std::string_view name) const override { return d_registry.find(name); }
     Ref<ServiceImpl> findServiceById(int id) const override { return d_registry.findById(id); }

@@ -66,6 +66,24 @@ TEST_F(Opening, AgainDownloadsOnlyANewerVersion) {
     EXPECT_THAT(messages(), ElementsAre("ServiceOpened //a/b", "ServiceOpened //A/B", "ServiceOpened //a/b"));
 }
 
+TEST_F(Opening, OfAnyVersionTakesTheOneThatAnotherFetches) {
+    auto current = definition("//a/b", 5);
+    open("//a/b");
+    for (const auto version : {ServiceManager::ANY, ServiceManager::ANY, ServiceManager::NEWEST}) {
+        manager->openService("//a/b", enter(), completion(), version);
+    }
+    serve(provider, current);
+    context.settle();
+    EXPECT_EQ(provider.numSent(), 3u);  // resolution, download, and a resolution for the last one
+    EXPECT_EQ(results, std::vector<DetailedResult>(3));
+
+    current.service[0].version = "1.0.0.1";
+    const Ref<ServiceImpl> first = service;
+    serve(provider, current);
+    EXPECT_NE(service, first);
+    EXPECT_EQ(results.size(), 4u);
+}
+
 struct OpeningLogged : Opening {
     OpeningLogged() {
         EXPECT_TRUE(mkdtemp(directory.data()));

@@ -23,7 +23,7 @@ struct TestServiceManager : ServiceManager {
         if (opening.completion) opening.completion(service ? DetailedResult() : failure, service);
     }
 
-    void openService(const std::string& name, const OwnedCorrelationId&, Completion completion) override {
+    void openService(const std::string& name, const OwnedCorrelationId&, Completion completion, Version) override {
         if (isOutOfMemory) throw std::bad_alloc();
         openings.push_back({name, std::move(completion)});
     }

@@ -89,7 +89,7 @@ void SubscriptionEngine::openService(const std::string& name, const char* stepNa
         });
     };
     d_outbox.openings.push_back([manager = d_settings.serviceManager, name, completion] {
-        manager->openService(name, CorrelationIdUtil::generate(), completion);
+        manager->openService(name, CorrelationIdUtil::generate(), completion, ServiceManager::ANY);
     });
 }
 
