@@ -114,7 +114,7 @@ void ServiceConnectionController::applyProbeState(const State& state) {
     for (const unsigned code : state.timers) scheduleTimer(code);
     for (const State::ProbeRequest& request : state.probeRequests) sendProbe(request);
     const auto& codes = state.updatedServiceCodes;
-    if (!codes.empty()) d_context.requestProvider->failover({codes.begin(), codes.end()});
+    if (!codes.empty() || state.isConnectionLost) d_context.requestProvider->failover({codes.begin(), codes.end()});
     publish(state.serviceNotices);
 }
 

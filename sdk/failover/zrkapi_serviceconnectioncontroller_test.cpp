@@ -7,6 +7,7 @@
 
 #include "apimsg_vocabulary.h"
 #include "qenmt_testtimesource.h"
+#include "zrkapi_requestproviderimpl.h"
 #include "zrkapi_testservicemanager.h"
 #include "zrkapi_testsessioncontext.h"
 
@@ -113,6 +114,32 @@ TEST_F(Controller, givesCodesToTheFirstConnectionAndMovesThemWhenItGoes) {
     EXPECT_THAT(view.serviceCodesOnConnection(a), ElementsAre(0, 90, 113));
     EXPECT_THAT(context.provider->failovers, ElementsAre(0, 90, 0, 90));
     EXPECT_THAT(told(), IsEmpty());
+}
+
+TEST_F(Controller, letsContributionsGoOnWhenALostConnectionHadOneButNoCode) {
+    context.requestProvider = std::make_shared<RequestProviderImpl>(context);
+    controller = std::make_shared<ServiceConnectionController>(
+        context, ServiceConnectionController::Settings{services, map, subscriptions});
+    const auto contribute = [&] {
+        const RequestSettings settings{.retryOnFailover = true, .isContribution = true};
+        EXPECT_EQ(context.requestProvider->sendRequest(
+                      {MessageType::REQUEST, ASK}, {}, CorrelationIdUtil::generate(), [](auto&&...) {}, settings),
+                  0);
+    };
+    const ConnectionContext a = connect(0), b = connect(1);
+    controller->addService(service);
+    controller->serviceDown(a, PUBLISHERS);
+    contribute();
+    context.proxy->answer(0, RequestResult::FINAL_RESPONSE, {MessageType::RESUBMIT, PUBLISHERS});
+    EXPECT_EQ(context.proxy->last().connection, b);
+    controller->serviceUp(a, PUBLISHERS);
+    controller->serviceDown(b, PUBLISHERS);
+    context.proxy->lose(b);
+    contribute();
+    EXPECT_EQ(context.proxy->numSent(), 2u);
+    lose(b);
+    ASSERT_EQ(context.proxy->numSent(), 4u);
+    EXPECT_EQ(context.proxy->last().connection, a);
 }
 
 TEST_F(Controller, movesSubscriptionsAndTellsOnlyWhenNoConnectionIsLeft) {

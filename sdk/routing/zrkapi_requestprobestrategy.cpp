@@ -35,6 +35,7 @@ void RequestProbeStrategy::addConnection(State* state, const ConnectionContext& 
 
 void RequestProbeStrategy::removeConnection(State* state, const ConnectionContext& connection) {
     d_connections.erase(connection);
+    state->isConnectionLost = !d_connections.empty();
     std::erase_if(d_downConnections, [&](const auto& down) { return down.first == connection; });
     for (const unsigned code : probedCodes()) {
         ZRK_LOG_TO(d_category, INFO) << "Removing connection for an existing probe. Ctx: " << connection

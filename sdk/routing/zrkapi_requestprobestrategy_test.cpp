@@ -30,6 +30,7 @@ public:
         for (size_t i = 0; i < state.timers.size(); ++i) add("timer");
         for (const auto& request : state.probeRequests) add("echo" + nameOf(request.connection));
         if (!state.updatedServiceCodes.empty()) add("moved" + nameOf(*d_view->getServiceCodeConnection(CODE)));
+        if (state.updatedServiceCodes.empty() && state.isConnectionLost) add("lost");
         for (const auto& notice : state.serviceNotices)
             add((notice.isDown ? "DOWN" : "UP") + nameOf(notice.connection));
         return text;
@@ -64,7 +65,7 @@ TEST(RequestProbeStrategy, turnsEventsIntoRecords) {
         std::vector<std::pair<const char*, const char*>> steps;
     } cases[] = {
         {"follows connections without a notice",
-         {{"+B", "movedB"}, {"+A", ""}, {"+C", ""}, {"-B", "movedA"}, {"-C", ""}, {"-A", ""}, {"+C", "movedC"}}},
+         {{"+B", "movedB"}, {"+A", ""}, {"+C", ""}, {"-B", "movedA"}, {"-C", "lost"}, {"-A", ""}, {"+C", "movedC"}}},
         {"needs no echo where no request waits", {{"+A +B answered downA", "movedB"}}},
         {"passes over who is down or refuses, and tries all again",
          {{"+D +A +B +C downB", ""},
