@@ -325,8 +325,9 @@ void RequestProviderImpl::sendAgain(const RequestPtr& request, bool hasMoved) {
         if (part.state == Part::DONE) continue;
 
         // Any fail-over takes along what has none of its own: a part that doesn't travel by its code's connection, and
-        // one that waits although this is there.
-        const bool isMissed = part.state == Part::WAITING && place && d_platformProxy->isConnected(*place);
+        // a contribution that waits although this is there.
+        const bool isMissed =
+            request->isContribution && part.state == Part::WAITING && place && d_platformProxy->isConnected(*place);
         if (!hasMoved && !part.isResubmitted && place && !isMissed) continue;
         if (part.state == Part::SENT && d_platformProxy->isConnected(part.connection)) {
             if (!hasMoved) continue;

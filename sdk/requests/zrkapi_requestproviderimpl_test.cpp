@@ -182,6 +182,7 @@ TEST_F(Provider, sendsWhatIsOpenAgainAtAFailover) {
     send(retrying, partsOf({"between"}));
     EXPECT_THAT(outcomes(), ElementsAre(PARTIAL_RESPONSE, IO_ERROR));
 
+    context.serviceConnectionView->setServiceCodeConnection(b, CODE);  // whose own fail-over is yet to come
     moveCode(OTHER_CODE, b);
     EXPECT_EQ(proxy.numSent(), 3u);
     moveCode(CODE, b);
