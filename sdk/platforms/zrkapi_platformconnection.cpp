@@ -32,7 +32,6 @@ int toRequestId(uint32_t contextId) { return static_cast<int>(htonl(contextId));
 
 // For requests whose answer nobody awaits. Those of the others are handles of the catalog, which have the bit above.
 constexpr int NUM_UNAWAITED_IDS = (1 << 23) - 1;
-bool isUnawaited(int requestId) { return 1 <= requestId && requestId <= NUM_UNAWAITED_IDS; }
 
 bool isPartial(const MessageProlog& header) {
     if (header.messageType() == MessageType::RESUBMIT) return false;
@@ -211,6 +210,7 @@ void PlatformConnection::abortRequests(const ConnectionContext& context) {
     LockGuard guard(d_mutex);
     const std::unique_ptr<Requests> requests = std::exchange(d_requests, makeRequests());
     d_retiredIds.clear();
+    d_numUnawaited = 0;
     d_limit.clear();
     guard.unlock();
     for (const auto& [requestId, request] : requests->entries()) {
@@ -410,6 +410,11 @@ void PlatformConnection::handleResponse(const MessageProlog& header, const Blob&
                                                        MessageType::toString(header.messageType()));
     request->callback(isFinal ? RequestResult::FINAL_RESPONSE : RequestResult::PARTIAL_RESPONSE, header, payload,
                       requestId, context);
+}
+
+bool PlatformConnection::isUnawaited(int requestId) const {
+    LockGuard guard(d_mutex);
+    return 1 <= requestId && requestId <= NUM_UNAWAITED_IDS && unsigned(requestId) <= d_numUnawaited;
 }
 
 void PlatformConnection::handleErrorComm(const MessageProlog& header, const Blob& payload,

@@ -90,6 +90,7 @@ private:
     void handleDisconnect(const apimsg::MessageProlog& header, const ConnectionContext& context);
     void handleResponse(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
                         const ConnectionContext& context);
+    bool isUnawaited(int requestId) const;
     void handleErrorComm(const apimsg::MessageProlog& header, const qenbb::Blob& payload,
                          const ConnectionContext& context);
     void logErrorComm(const apimsg::MessageProlog& header, const qenbb::Blob& payload,

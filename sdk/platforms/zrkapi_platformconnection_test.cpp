@@ -191,9 +191,13 @@ TEST(PlatformConnection, forgetsRequestsThatNobodyAnswers) {
         connection.answer(ids[i]);
         connection.answer(ids[i], MessageType::ERRORCOMM);
     }
-    connection.answer(0, MessageType::ERRORCOMM);  // of a service's state
+    for (const int id : {0, 4}) connection.answer(id, MessageType::ERRORCOMM);  // of a service's state
     connection.d_transport->report(PlatformTransport::TERMINATED);
-    EXPECT_THAT(connection.takeLog(), ElementsAre("message 956", "A IO_ERROR", "TERMINATED 0"));
+    EXPECT_THAT(connection.takeLog(), ElementsAre("message 956", "message 956", "A IO_ERROR", "TERMINATED 0"));
+
+    connection.connect();
+    connection.answer(ids[0], MessageType::ERRORCOMM);
+    EXPECT_THAT(connection.takeLog(), ElementsAre("message 956"));
 }
 
 TEST(PlatformConnection, cancelsRequests) {
