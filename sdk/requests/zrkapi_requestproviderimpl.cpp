@@ -260,12 +260,14 @@ RequestProviderImpl::Sending RequestProviderImpl::sendPart(const RequestPtr& req
         if (!connection) connection = d_view->getDefaultConnection();
         Sending refusal = NO_CONNECTION_YET;
         if (connection && request->identity && !request->identity->mayBeUsedOn(*connection)) {
-            ZRK_LOG(ERROR) << "The given user identity has not been authorized on connection " << *connection
-                           << ". This is either because the request is submitted before 'AuthorizationSuccess' is "
-                              "delivered or ServiceConnectionView incorrectly contains a connection that not all "
-                              "existing user identities have been authorized on.";
             // The view names a lost connection until the fail-over, and identities forget it before that.
             refusal = d_platformProxy->isConnected(*connection) ? IMPOSSIBLE : CONNECTION_LOST;
+            if (refusal == IMPOSSIBLE) {
+                ZRK_LOG(ERROR) << "The given user identity has not been authorized on connection " << *connection
+                               << ". This is either because the request is submitted before 'AuthorizationSuccess' is "
+                                  "delivered or ServiceConnectionView incorrectly contains a connection that not all "
+                                  "existing user identities have been authorized on.";
+            }
             connection.reset();
         }
         if (!connection) {

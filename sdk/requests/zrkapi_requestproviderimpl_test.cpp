@@ -152,6 +152,8 @@ TEST_F(Provider, reportsWhatCannotBeSentButNotInsideTheCall) {
     send({identity, true});
     moveCode(CODE, proxy.connect(0));
     EXPECT_THAT(outcomes(), ElementsAre(SEND_FAILURE));
+    EXPECT_THAT(observer->takeLines(), Contains(HasSubstr("has not been authorized")).Times(2))
+        << "the others were lost";
 }
 
 TEST_F(Provider, tellsTheUsesOfAnIdApart) {
