@@ -1461,7 +1461,8 @@ int zrkapi_ProviderSession_sendResponse(zrkapi_ProviderSession* session, zrkapi_
 /* Waits at most so many milliseconds until the servers' systems have all that was published before, contributions too;
  * writes 1 if they have, else 0. They can take 40 ms to say so. Whatever was lost since the last flush makes this one
  * write 0 too: ticks that were on their way when their connection ended, or contributions that waited when the session
- * ended or their identity lost its authorization. */
+ * ended or their identity lost its authorization. A contribution whose answer hadn't come when its connection ended
+ * waits again, also where it had arrived. */
 int zrkapi_ProviderSession_flushPublishedEvents(zrkapi_ProviderSession* session, int* allFlushed, int timeoutMs);
 
 /* What this session has in common with others, for as long as it lives. */
