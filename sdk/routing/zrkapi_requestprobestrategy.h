@@ -31,7 +31,7 @@ struct ProbeStrategyState {
     std::vector<unsigned> timers;               // of these codes: call timerCb() after RETRY_DELAY
     std::vector<ProbeRequest> probeRequests;    // send them, and call probeResponseCb()
     std::vector<unsigned> updatedServiceCodes;  // their requests are to follow the view
-    bool isConnectionLost = false;              // but not the last: so are requests that it had without their codes
+    bool isConnectionLost = false;              // others are left; its requests for codes elsewhere follow, too
     std::vector<ServiceNotice> serviceNotices;  // for the application
 };
 
