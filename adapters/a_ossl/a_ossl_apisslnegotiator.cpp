@@ -114,11 +114,11 @@ void ApiSslNegotiator::onHandshake(std::unique_ptr<StreamSocket> socket, int sta
 void ApiSslNegotiator::onAuthorization(const FirstMessage& message, const qenbb::Blob& data) {
     ZRK_LOG_CATEGORY("ApiSslNegotiator::processAuthorizationResponse");
     if (message.type != MessageType::SSL_AUTH_RESPONSE) return;
+    const int length = static_cast<int>(message.length);
     // Some peers send a short header without saying so.
-    const bool isShort = message.isLegacy && message.length < apimsg::V0MsgHeader::LONG_LENGTH;
-    const int headerLength = isShort ? apimsg::V0MsgHeader::SHORT_LENGTH : message.headerLength;
-    if (static_cast<int>(message.length) < headerLength + Authorization::LENGTH) {
-        ZRK_LOG(WARN) << "SSL_AUTH response length invalid: " << message.length;
+    const int headerLength = message.headerLength > length ? apimsg::V0MsgHeader::SHORT_LENGTH : message.headerLength;
+    if (length < headerLength + Authorization::LENGTH) {
+        ZRK_LOG(WARN) << "SSL_AUTH response length invalid: " << length;
         return finish(INTERNAL_ERROR);
     }
     const Authorization authorization(data, headerLength);
