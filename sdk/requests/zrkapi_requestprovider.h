@@ -59,8 +59,8 @@ public:
     // begins any more; one that runs is not waited for.
     virtual void cancelRequest(const OwnedCorrelationId& id) = 0;
 
-    // After a lost connection, and after the view has moved codes: their requests are sent again, and any that have no
-    // fail-over of their own.
+    // After the view has moved codes, or a connection is lost: the requests of these codes are sent again, and any that
+    // have no fail-over of their own.
     virtual void failover(const std::set<unsigned>& serviceCodes) = 0;
 
     // That of the code's oldest request, which may have none; nothing without a request.

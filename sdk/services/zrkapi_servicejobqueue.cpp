@@ -104,9 +104,9 @@ void ServiceJobQueue::complete(const JobPtr& job, const DetailedResult& result, 
     finish(job, std::move(work), result, service);
 }
 
-// Whether the outcome of an opening is also that of the next one, which spares a round trip or a time-out. For the
-// newest version, the next one must have come before the first one started. A server may know the service by one
-// spelling of its name only.
+// Whether the outcome of an opening is also that of the next one, which spares it a round trip or a time-out. One
+// that wants the newest version must have come before the other started. A server may know the service by one spelling
+// of its name only.
 bool ServiceJobQueue::isShared(const Job& job, const DetailedResult& result, const Job& next) {
     return job.type == OPEN && next.type == OPEN && next.serviceName == job.serviceName && !job.isTaken &&
            (next.id <= job.newestAtStart || (next.work.takesAnyVersion && result.code == 0));

@@ -72,6 +72,7 @@ int BerDecoderNode::skipBadMember() {
     const int64_t reached = position(), contents = decoder.d_startOffset + startPosition() + d_headerLength;
     if (decoder.d_streamBuf->pubseekpos(contents, std::ios::in) != contents) return -1;
     d_consumed = d_trailerLength = 0;
+    // Else what has been read would be read again, by each row on every level of arrays.
     decoder.d_isFormBroken = skipField() != 0 || readTrailer() != 0 || position() < reached;
     return decoder.d_isFormBroken ? -1 : 0;
 }

@@ -26,8 +26,8 @@ struct BerDecoderOptions {
     int traceLevel = 0;               // above 0: every element is logged
     int maxSequenceSize = 8'388'608;  // items of an array, octets of a byte vector
 
-    // Members that can't be read are left as far as they were read, and reading goes on behind them. Only severity()
-    // tells of them: no text is made, as that takes long. The stream buffer must be able to seek.
+    // Members that can't be read are left as far as they were read, and reading goes on behind them if their form is
+    // whole. Only severity() tells of them, as a text takes long to make. The stream buffer must be able to seek.
     bool skipBadMembers = false;
 
     static const qenat::Member* lookupAttributeInfo(std::string_view name);  // in any letter case; else null

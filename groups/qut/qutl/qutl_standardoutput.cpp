@@ -43,7 +43,7 @@ private:
 };
 
 // Then a pipe takes PIPE_BUF bytes at least, but a terminal perhaps only one.
-bool isReady(int descriptor, int timeoutMs = 0) {
+bool isReady(int descriptor, int timeoutMs) {
     pollfd output{descriptor, POLLOUT, 0};
     return poll(&output, 1, timeoutMs) == 1 && output.revents == POLLOUT;
 }
@@ -56,8 +56,8 @@ int openAgain(int terminal) {
     return qors::Descriptor::keepOffStandardStreams(open(path.c_str(), O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
 }
 
-// Whoever reads may be a moment behind: a terminal refuses a text while somebody else writes, or a burst is shown. That
-// passes, unless nobody reads it any more.
+// Whoever reads may be a moment behind, and a terminal refuses a text while somebody else writes, or a burst is shown.
+// That passes, unless nobody reads any more.
 constinit std::atomic<bool> isRead{true};
 
 void printOnTerminal(int terminal, std::string_view text) {
